@@ -3,12 +3,13 @@
 import { changeInPieces } from '#shared/in-pieces.ts';
 import { clamp } from '#shared/numbers.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 
 const MAX_PROBES = 32;
 const PROBE_LENGTH = 64;
 const DASHES = /[\u2010-\u2015\u2212\uFE58\uFE63\uFF0D]/g;
-const BLANKS = /[\s\u200B-\u200D\uFEFF]+/g;
-const SEEN = /[^\s\u200B-\u200D\uFEFF]/;
+const BLANKS = new RegExp(`[\\s${UNSEEN}]+`, 'g');
+const SEEN = new RegExp(`[^\\s${UNSEEN}]`);
 
 function comparisonText(text: string): string {
   return changeInPieces(text, (piece) =>

@@ -9,6 +9,7 @@ import { REGIONS } from '#shared/entities/region-names.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { clamp } from '#shared/numbers.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 import { isUserSource } from '#shared/workspace/finding-origin.ts';
 import { contains, MatchList } from './matches/match-list.ts';
 import { isPartOfOther } from './matches/part-of-other.ts';
@@ -34,7 +35,7 @@ export interface DocumentOccurrenceOptions {
   keepsCrossing?: boolean;
 }
 
-const INVISIBLE = /[\s\u200b-\u200d\ufeff]+/g;
+const INVISIBLE = new RegExp(`[\\s${UNSEEN}]+`, 'g');
 
 function compact(text: string | undefined): string {
   return (text ?? '').replace(INVISIBLE, '');
@@ -117,7 +118,7 @@ export function registerDocumentEntitySeeds(
 // ---- Finding the occurrences
 
 /** Between two characters of one occurrence: some spaces, then at most one line end and its indentation. */
-const LAYOUT_GAP = /^[ \t\u00a0\u3000\u200b-\u200d\ufeff]{0,4}(?:\r?\n[ \t\u00a0\u3000]{0,4})?$/;
+const LAYOUT_GAP = new RegExp(`^[ \\t\\u00a0\\u3000${UNSEEN}]{0,4}(?:\\r?\\n[ \\t\\u00a0\\u3000]{0,4})?$`);
 /** Where one block of a recognised page ends, its last line is full and a sentence goes on in the next. */
 const END_OF_BLOCK =
   /(?<=[^\n]{24}[\u4e00-\u9fa5])[ \t]{0,4}\r?\n[ \t]{0,4}\r?\n[ \t]{0,4}(?=[\u4e00-\u9fa5]{2})/y;

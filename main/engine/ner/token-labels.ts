@@ -1,4 +1,6 @@
 // From characters to the model's token ids, and from its scores back to spans of the text.
+
+import { UNSEEN } from '#shared/unseen.ts';
 import type { NerEntityType, NerSpan } from './protocol.ts';
 
 /** The model has learned no position beyond this one, whatever its configuration says. */
@@ -83,7 +85,7 @@ export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number
 
 /** Far more characters than the model reads. */
 const LONGEST_PIECE = 8 * MOST_TOKENS;
-const INVISIBLE = /[\r\u00ad\u200b-\u200d\u2060\ufeff]/;
+const INVISIBLE = new RegExp(`[\\r${UNSEEN}]`);
 
 /** `shift` is where the piece stands in the whole text. */
 export function decodeSpans(

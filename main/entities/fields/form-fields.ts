@@ -8,6 +8,7 @@ import { normalizeOcrDigits } from '../must-redact/characters.ts';
 import type { StructuredTextOptions } from '../must-redact/options.ts';
 import { includesAny, words } from '../word-matching.ts';
 import { findLabeledLawyerLicenses } from './contact-extractors.ts';
+import { fieldNamed, isListedLabel } from './field-vocabulary.ts';
 import { findMerchantNames, findSocialInsuranceFields } from './payment-fields.ts';
 
 const FORM_FIELD_WORDS = words(`
@@ -257,12 +258,27 @@ function merchantsBeside(found: readonly PIIMatch[], text: string): PIIMatch[] {
 
 /** 产品系公司大股东, 下属子公司: a company without a name */
 const UNNAMED_COMPANY = /(?:^|[子母总本该期系为是由经])公司的?[\u4e00-\u9fa5]{0,6}$/;
+const PAYS = /^(?:应付|已付|支付|付给|转给|汇给|退还|退回|返还|归还|偿还)$/;
 
-/** 系公司大股东青禾贸易有限公司, where the model is sure of the name: the longer text would take its place. */
+/** 收款人为, 乙方, 付款单位, but neither 东方 nor 昆山: those begin names. */
+function announcesParty(lead: string): boolean {
+  const label = lead.replace(/[为是系]$/, '');
+  if (fieldNamed(label) !== '当事人' && !/(?:单位|商)$/.test(label)) return false;
+  const parts = wordsOf(label).map(({ word }) => word);
+  const last = parts.pop() ?? '';
+  const isLabel = isListedLabel(last) || last.endsWith('人');
+  return isLabel && parts.every((word) => word.length > 1 || /[甲乙丙丁]/.test(word));
+}
+
+/** 系公司大股东青禾贸易有限公司, where the model has found the name: the longer text would take its place. */
 function addsWordsOnly({ original, position }: PIIMatch, others: readonly PIIMatch[]): boolean {
-  const known = others.find((other) => other.position.end === position.end && isSureFinding(other));
-  if (!known || known.position.start <= position.start) return false;
+  const known = others.find(
+    (other) => other.position.end === position.end && other.position.start > position.start,
+  );
+  if (!known) return false;
   const lead = original.slice(0, known.position.start - position.start);
+  if (PAYS.test(lead) || announcesParty(lead)) return isAcceptedOrganisation(known);
+  if (!isSureFinding(known)) return false;
   if (!UNNAMED_COMPANY.test(lead) || lead.includes('集团')) return false;
   // 石岭 of 石岭子公司 may be a firm that the model has missed.
   const parts = wordsOf(lead);

@@ -102,6 +102,8 @@ describe('the rule set', () => {
     ['阿不都‧买买提', '阿不都·买买提、阿不都 • 买买提', ['阿不都·买买提', '阿不都 • 买买提']],
     ['青藤—橙禾（甲）', '青藤-橙禾(甲)和青藤－橙禾（甲）', ['青藤-橙禾(甲)', '青藤－橙禾（甲）']],
     ['ＡＢ２０２４', '编号ab2024', ['ab2024']],
+    ['AB-2031', '编号A B－2031，A Boy-2031', ['A B－2031']],
+    ['ABC1', 'AB C1、A BC1、A b c1、plan a bC1', ['AB C1', 'A BC1']],
     ['13800138000', '138 0013 8000', ['138 0013 8000']],
   ])('%s is found however the text writes it', (pattern, text, expected) => {
     const rules = ruleSet({ pattern });

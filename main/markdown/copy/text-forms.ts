@@ -2,6 +2,7 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { changeInPieces } from '#shared/in-pieces.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 
 /** A folded text, and for each of its characters the stretch of the input that it came from. */
 export interface CharIndex {
@@ -17,9 +18,9 @@ export const endAt = ({ starts, farEnds }: CharIndex, at: number): number =>
 const DASH = /[\u2010-\u2015\u2212\uFE58\uFE63\uFF0D]/;
 const DASHES = new RegExp(DASH, 'g');
 const SPACE = /\s/;
-const ZERO_WIDTH = /[\u200B-\u200D\uFEFF]/;
-const ZERO_WIDTHS = /[\u200B-\u200D\uFEFF]+/g;
-const BLANKS = /[\s\u200B-\u200D\uFEFF]+/g;
+const ZERO_WIDTH = new RegExp(`[${UNSEEN}]`);
+const ZERO_WIDTHS = new RegExp(`[${UNSEEN}]+`, 'g');
+const BLANKS = new RegExp(`[\\s${UNSEEN}]+`, 'g');
 /** A backslash with the sign that it protects: any of ASCII's that is neither letter nor digit. */
 const ESCAPES = /\\([!-/:-@[-`{-~])/g;
 const EMPHASIS_SIGNS = /[*_~`]/g;

@@ -1,5 +1,6 @@
 // A document reduced to what must survive being saved in an old format and opened again.
 import { isDeepStrictEqual } from 'node:util';
+import { UNSEEN } from '#shared/unseen.ts';
 import {
   attributeOf,
   decodeReferences,
@@ -32,7 +33,7 @@ const PART_LABELS: Record<keyof DocxRoundTripSnapshot, string> = {
 
 /** Fields whose result is another after every opening: page numbers, and the clock. */
 const CHANGING_FIELD = /^\s*(?:PAGE|NUMPAGES|SECTIONPAGES|DATE|TIME)\b/i;
-const UNSEEN = /[\s\u200b-\u200f\u202a-\u202e\u2060\ufeff]/g;
+const BLANKS = new RegExp(`[\\s${UNSEEN}]`, 'g');
 /** A tag that tells of text or fields, with the text that follows it. */
 const TOKEN = new RegExp(`(<(/?)w:(fldSimple|fldChar|instrText|t|tab|br|cr)${TAG_REST})([^<]*)`, 'gi');
 
@@ -78,7 +79,7 @@ export function fieldAwareDocxText(xml: string): string {
     } else emit(name === 'tab' ? '\t' : '\n');
   }
   while (fields.length > 0) close(false);
-  return output.normalize('NFKC').replace(UNSEEN, '');
+  return output.normalize('NFKC').replace(BLANKS, '');
 }
 
 export function docxRoundTripSnapshot(docx: Uint8Array): DocxRoundTripSnapshot {

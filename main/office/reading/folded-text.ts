@@ -1,8 +1,9 @@
 // Detection reads a cleaned-up text, the document holds what was typed: spaces inside names, full-width
 // punctuation, a dozen kinds of dash. Both sides are compared in this folded form.
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 
-const IGNORED = /[\s\u0085\u00ad\u200b-\u200d\u2060]/;
+const IGNORED = new RegExp(`[\\s\\u0085${UNSEEN}]`);
 const ELLIPSIS = '…'.charCodeAt(0);
 
 /**

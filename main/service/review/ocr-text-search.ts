@@ -8,8 +8,9 @@ import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point } from '#shared/geometry/boxes.ts';
 import { isWideChar } from '#shared/geometry/char-ranges.ts';
 import { type OcrPageLine, readingDirectionOf } from '#shared/ocr-page.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 
-const BLANK = /[\s\u00a0\u00ad\u1680\u2000-\u200d\u202f\u205f\u2060\u3000\ufeff]/;
+const BLANK = new RegExp(`[\\s${UNSEEN}]`);
 
 /** A name is written over four lines at most. */
 const WINDOW_LINES = 4;

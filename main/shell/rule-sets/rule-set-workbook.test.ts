@@ -172,6 +172,19 @@ describe('a workbook that the user filled in', () => {
     });
   });
 
+  test('each line of a cell is a rule, and a text that was found across a line end stays one', async () => {
+    const texts = async (file: Promise<{ rows: { pattern: string }[] }>) =>
+      (await file).rows.map(({ pattern }) => pattern);
+    expect(await texts(readSheet(textRow(2, '甲公司&#10;乙公司\t丙公司', '单位', '黑名单')))).toEqual([
+      '甲公司',
+      '乙公司',
+      '丙公司',
+    ]);
+    const path = join(folder, 'wrapped.xlsx');
+    writeFileSync(path, await createRuleWorkbook({ name: '甲', entries: [entry('青禾贸易\n有限公司')] }));
+    expect(await texts(readRuleWorkbook(path))).toEqual(['青禾贸易 有限公司']);
+  });
+
   test('thousands of rows are read', async () => {
     const data = Array.from({ length: 20_000 }, (_, index) =>
       textRow(index + 2, `客户${index}`, '姓名', '黑名单'),

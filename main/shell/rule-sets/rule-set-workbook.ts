@@ -11,7 +11,12 @@ import {
 } from '#shared/entities/entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
-import type { ImportError, ImportRow } from '#shared/user-rules/rule-transfer.ts';
+import {
+  asOneText,
+  type ImportError,
+  type ImportRow,
+  listedTexts,
+} from '#shared/user-rules/rule-transfer.ts';
 import { readFirstSheet, type SheetRow } from './workbook-reader.ts';
 import { createWorkbook } from './workbook-writer.ts';
 
@@ -89,7 +94,7 @@ function readRow(row: number, cells: SheetRow['cells'], stateColumn: string): Im
   const textIn = (column: string) => cells.get(column)?.text ?? '';
   const [pattern, typeText, kindText, stateText] = ['A', 'B', 'C', stateColumn].map(textIn);
   if (cells.get('A')?.hasLostDigits) return { row, message: LOST_DIGITS };
-  if (!pattern || !typeText || !kindText) return { row, message: MISSING_CELL };
+  if (listedTexts(pattern).length === 0 || !typeText || !kindText) return { row, message: MISSING_CELL };
   const kind = kindOf(kindText);
   if (!kind) return { row, message: unclearKind(kindText) };
   const entityType = typeOf(typeText, kind);
@@ -108,7 +113,7 @@ function parseRuleRows(sheet: readonly SheetRow[]): WorkbookRules {
     if (row <= 1) continue;
     const read = readRow(row, cells, stateColumn);
     if ('message' in read) result.errors.push(read);
-    else result.rows.push(read);
+    else result.rows.push(...listedTexts(read.pattern).map((pattern) => ({ ...read, pattern })));
   }
   return result;
 }
@@ -118,7 +123,7 @@ export function createRuleWorkbook({
   entries,
 }: Pick<RuleSetV1, 'name' | 'entries'>): Promise<Uint8Array> {
   const rows = entries.map(({ pattern, entityType, kind, enabled }) => [
-    pattern,
+    asOneText(pattern),
     LABEL_OF_TYPE.get(entityType) ?? entityType,
     KIND_LABELS[kind],
     enabled ? '启用' : '停用',

@@ -1,11 +1,10 @@
 import { groupBy } from '#shared/group-by.ts';
 import { excelPosition, tableCellKey } from '#shared/tables/cell-address.ts';
+import { cellTest } from '#shared/tables/cell-audit.ts';
 import { anyRangeContainsCell } from '#shared/tables/cell-ranges.ts';
 import { inTenThousands } from '#shared/tables/table-limits.ts';
 import type { TableBookPage, TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type { CellAddress, SheetCell, TableBook, TableSheet } from '#shared/tables/workbook.ts';
-import { writtenDateOf } from '#shared/tables/written-date.ts';
-import { textFinder } from '../output/text-finder.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import { publicCell } from '../table-source.ts';
 import type { CellBlockEntry } from './cell-store.ts';
@@ -98,11 +97,7 @@ function cellFilter({
   texts,
 }: TableReadQuery): (sheetId: string, cell: SheetCell) => boolean {
   const keys = refs && new Set(refs.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
-  const find = texts && textFinder(texts);
-  const holdsText = (cell: SheetCell) => {
-    const date = texts && writtenDateOf(cell);
-    return !find || find(cell.text).length > 0 || (date !== undefined && texts?.includes(date) === true);
-  };
+  const holdsText = texts ? cellTest(texts) : () => true;
   return (sheetId, cell) =>
     (col === undefined || cell.col === col) &&
     (!ranges || anyRangeContainsCell(ranges, cell.row, cell.col)) &&

@@ -1,5 +1,6 @@
-/** Whitespace, zero-width characters and the Hangul fillers. */
-const BLANK_RUN = /(?:[\s\u200b\u2060\u180e\u3164\uffa0]|\u200c|\u200d)+/g;
+import { UNSEEN } from '#shared/unseen.ts';
+
+const BLANK_RUN = new RegExp(`[\\s${UNSEEN}]+`, 'g');
 /** Characters between which no blank belongs: 张, ア, 한, （, “. */
 const WIDE =
   /[\u1100-\u11ff\u2e80-\u30ff\u3130-\u318f\u3400-\u4dbf\u4e00-\u9fff\ua960-\ua97f\uac00-\ud7af\uf900-\ufaff\uff01-\uff60\u2014\u2018-\u201f\u2026]/;

@@ -6,11 +6,12 @@ import {
   normalizeEntityIdentityKey,
   normalizeEntityIdentityText,
 } from '#shared/entities/identity-text.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 
 export const normalizeEntityText = identityTextOfType;
 export const normalizeEntityKey = normalizeEntityIdentityKey;
 
-const OUTER_BLANKS = /^[\s\u200b-\u200d\u2060]+|[\s\u200b-\u200d\u2060]+$/g;
+const OUTER_BLANKS = new RegExp(`^[\\s${UNSEEN}]+|[\\s${UNSEEN}]+$`, 'g');
 const EAST_ASIAN = /[\u4e00-\u9fff\u3400-\u4dbf\u3040-\u30ff\uac00-\ud7af\u3001-\u303f]/;
 
 /** Like the key form, but a name in Latin script keeps its inner blanks. */

@@ -20,6 +20,7 @@ import { useAiJob } from '../job/ai-job.ts';
 import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { requestedItemId } from '../job/requested-file.ts';
+import { getItemEntities } from '../kinds/item-facts.ts';
 import { findJobOfReview } from '../review-file/reopened-review.ts';
 import { useAiAuthorisation } from './authorisation.ts';
 import { useAiJobHandling } from './job-handling.ts';
@@ -136,18 +137,18 @@ test('a job announced again and again is prepared once, under its own settings a
 });
 
 test.each([
-  ['他案.docx', 'automatic', []],
-  ['甲.docx', 'automatic', ['forceDetect']],
-  ['甲.docx', 'human_review', ['forceSkip', 'forceDetect']],
+  ['他案.docx', 'automatic', [], ['李小明']],
+  ['甲.docx', 'automatic', ['forceDetect'], ['李小明']],
+  ['甲.docx', 'human_review', ['forceDetect'], []],
 ] as const)(
   'a review that the user takes over for %s frees nothing that nobody looks at (%s)',
-  async (listed, executionMode, kinds) => {
+  async (listed, executionMode, kinds, masked) => {
     const { page, documents } = setUp();
     const file = { name: listed, path: listed, size: 1, type: '.docx' };
     documents.add([createBatchItem({ ...file, sourceRef: { id: listed, fileName: listed } }, 'docx')]);
     const corrections = (['forceSkip', 'forceDetect'] as const).map((kind) => ({
-      ...{ id: kind, kind, pattern: '张建国', entityType: 'name_cn', origin: 'imported', enabled: true },
-      sourceDecisionIds: [],
+      ...{ id: kind, kind, entityType: 'name_cn', origin: 'imported', enabled: true },
+      ...{ pattern: kind === 'forceSkip' ? '李小明' : '张建国', sourceDecisionIds: [] },
     }));
     const reuse = useReuse();
     reuse.record = { corrections, pseudonyms: { entries: [] }, conflicts: [] } as never;
@@ -155,8 +156,15 @@ test.each([
 
     const redactionOptions = { ...OPTIONS, executionMode };
     page.send('ai-collab:open-job', inReview('a', ['甲.docx'], { redactionOptions }));
-    const { request } = await page.next(DETECT);
+    const { request, answer } = await page.next(DETECT);
     expect(request.workspaceCorrections?.map(({ kind }) => kind)).toEqual(kinds);
+    const position = { start: 0, end: 3 };
+    const match = { type: 'name_cn', original: '李小明', masked: '*', confidence: 1, position, meta: {} };
+    const read = { fileName: '', originalText: '李小明', ocrImageInfos: [], markdownBlockers: [] };
+    answer({ success: true, ...read, matches: [match] });
+    const [item] = documents.batchItems;
+    await expect.poll(() => item.detectStatus).toBe('ready');
+    expect(getItemEntities(item).map(({ text }) => text)).toEqual(masked);
   },
 );
 

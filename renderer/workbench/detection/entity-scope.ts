@@ -172,10 +172,6 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
     spreadsheetOnlyUpload.value ||
     !(id === 'contract_amount' || VISUAL_TYPE_IDS.includes(id));
 
-  /** The documents of a job may have come with a list of their own. */
-  const ruleSetInForce = () =>
-    documents.batchItems.some(aiJob.aiJobDocumentSettings) ? null : rules.inForce;
-
   /** For the places where documents leave: their profile and list, and what not all of them were searched for. */
   const inForceText = computed(() => {
     const { inForce } = profiles;
@@ -184,7 +180,7 @@ export const useEntityScope = defineStore('workbench-entity-scope', () => {
       documents.batchItems.every((item) => !speaksFor(item, id) || searchedTypesOf(item).includes(id)),
     );
     const isLimited = ids.length < listedIds.value.length || keepsTableAmounts.value;
-    const ruleSet = ruleSetInForce();
+    const ruleSet = rules.inForce;
     return [profile, ruleSet && `黑白名单：${ruleSet.name}`, isLimited && `识别范围：${summaryOf(ids)}`]
       .filter(Boolean)
       .join('；');

@@ -1,14 +1,16 @@
 import { expect, test } from 'vitest';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
+import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
-import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import type { RuleEntryV1, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { CHOICE_IDS } from '../documents/entity-choices.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
+import { useSnapshot } from '../review-file/snapshot.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { prepareJobSettings, readableInAutomaticRun } from './job-settings.ts';
 import { useDetectionQueue } from './queue.ts';
@@ -107,6 +109,56 @@ test('in an automatic job the user’s own list and profile keep masking, whatev
   expect(useEntityScope().tableTypeIdsFor(item)).toContain('contract_amount');
   expect(resolveItemProfile(item)).toMatchObject({ id: 'p', orgExemption: { government: false } });
 });
+
+test.each(['automatic', 'human_review'])(
+  'what an assistant names only adds to the user’s list, also once the review is stored (%s)',
+  async (executionMode) => {
+    const list = (id: string, ...entries: Partial<RuleEntryV1>[]) =>
+      ({
+        id,
+        name: id,
+        applicability: { mode: 'all', materialRouteKeys: [] },
+        entries,
+      }) as unknown as RuleSetV1;
+    const own = list('own', { kind: 'forceDetect', pattern: '远大' });
+    const asked = list('asked', ...ENTRIES);
+    startPage({
+      'ruleset:list': () => ({ success: true, data: { items: [asked as never], activeRuleSetId: 'own' } }),
+      'ruleset:get': ({ id }) => ({
+        success: true,
+        data: { ruleSet: id === 'own' ? own : asked, revision: 1 },
+      }),
+    });
+    const documents = useDocuments();
+    documents.aiJobId = 'j';
+    useAiJob().aiCollabJob = {
+      ...{ jobId: 'j', workflow: 'secure_review', sourceRequest: { paths: ['甲.docx'] } },
+      redactionOptions: {
+        executionMode,
+        documentType: 'auto',
+        outputFormats: ['original'],
+        ruleSet: 'asked',
+      },
+    } as never as AiCollabJobView;
+    const [item, usersOwn] = documents.add(
+      ['甲.docx', '乙.docx'].map((name) =>
+        createBatchItem({ name, path: name, size: 1, type: '.docx' }, 'docx'),
+      ),
+    );
+    await prepareJobSettings(item);
+    documents.reviewing = true;
+    const listed = (of: typeof item) =>
+      useDetectionRequests()
+        .ruleSetFor(of)
+        ?.entries.map(({ pattern }) => pattern);
+    for (const isStored of [false, true]) {
+      expect(useWorkspaceStore().isOpen).toBe(isStored);
+      expect([item, usersOwn].map(listed)).toEqual([['远大', '宏图'], ['远大']]);
+      await useSnapshot().buildActiveWorkspaceSnapshot();
+      expect(useWorkspaceStore().snapshot?.rulesetSnapshot?.id).toBe('own');
+    }
+  },
+);
 
 test('the question for consent also names what the user has chosen himself: types for the very documents, and his white list', async () => {
   const profile = { ...SYSTEM_PROFILE, enabledEntityTypeIds: CHOICE_IDS as never, updatedAt: '2030-01-01' };

@@ -15,6 +15,7 @@ import { useProjectEdits } from '../unified/audit/project-edits.ts';
 import { findReadableTexts } from '../unified/audit/readable-texts.ts';
 import { followDeletions } from './project-deletions.ts';
 import { useDetectionQueue } from './queue.ts';
+import { useReuse } from './reuse/reuse.ts';
 
 const DETECT = 'desensitization:detect-only';
 const NAMES = ['张建国', '李小明', '王大海'];
@@ -122,6 +123,29 @@ test('a text that was deleted in a whole document stays readable in those that a
   expect(await readable()).toEqual([]);
   useActiveReview().editReview(first, () => before!);
   expect(await readable()).toEqual(['李小明']);
+});
+
+test('what an earlier review left readable stays so in a review that takes over its record, and is told as well', async () => {
+  const page = startPage();
+  const left = {
+    kind: 'forceSkip',
+    pattern: '李小明',
+    entityType: 'name_cn',
+    origin: 'imported',
+    enabled: true,
+  };
+  useReuse().record = { corrections: [{ ...left, sourceDecisionIds: [] }] } as never;
+  useReuse().reuseCorrections = true;
+  useDocuments().reviewing = true;
+  const items = listed(['甲.docx', '乙.docx']);
+  const done = useDetectionQueue().enqueue(items);
+  for (const _item of items) (await page.next(DETECT)).answer(result());
+  await done;
+  expect(items.map(textsIn)).toEqual([
+    ['张建国', '王大海'],
+    ['张建国', '王大海'],
+  ]);
+  expect(page.toasts()).toEqual(['2 份文档有 2 处与此前删除的内容相同，将保留原文：李小明']);
 });
 
 test.each([

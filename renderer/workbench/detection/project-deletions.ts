@@ -1,5 +1,5 @@
 // What the user has deleted in all documents stays deleted in those that are read later, whenever their run began. What he
-// has deleted in one whole document stays so in those that he adds afterwards.
+// has deleted in one whole document stays so in those that he adds afterwards, and in a review that takes over its record.
 
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
@@ -15,11 +15,13 @@ import {
 import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { useAiJob } from '../job/ai-job.ts';
 import { kindOf } from '../kinds/document-kinds.ts';
 import { countSensitiveEntities } from '../kinds/item-facts.ts';
 import { deleteLater } from '../unified/audit/project-step.ts';
 import { blackListTest } from '../unified/audit/rule-set-edits.ts';
 import { useDetectionRequests } from './requests.ts';
+import { useReuse } from './reuse/reuse.ts';
 
 type Finding = ReviewDraft['entities'][number];
 
@@ -31,7 +33,7 @@ const findingsOf = ({ reviewDraft }: BatchItem): readonly Finding[] => reviewDra
  * A deletion also reaches what is only written otherwise, unless that is masked somewhere. That one seal was deleted says
  * nothing about another.
  */
-const keysOf = (finding: Finding): string[] => {
+const keysOf = (finding: Parameters<typeof hasOnlyLabel>[0] & { text: string }): string[] => {
   if (hasOnlyLabel(finding)) return [];
   const key = entityPseudonymKey(finding);
   return [key, `spelling:${spellingOfKey(key)}`];
@@ -50,11 +52,19 @@ export function followDeletions(added: readonly BatchItem[]): void {
   for (const item of added) deletedBefore.set(item, keys);
 }
 
+/** Nobody looks at what an automatic run found: that the user once left a text says nothing about its documents. */
+function keysOfEarlierReview(item: BatchItem): string[] {
+  if (useAiJob().aiRedactionOptionsFor(item)?.executionMode === 'automatic') return [];
+  return useReuse().corrections.flatMap(({ kind, origin, enabled, entityType: type, pattern: text }) =>
+    kind === 'forceSkip' && origin === 'imported' && enabled ? keysOf({ type, text }) : [],
+  );
+}
+
 /** Masking wins: over a text that is masked somewhere since the deletion has no say. */
 function deletedKeys(item: BatchItem): Set<string> {
   const { batchItems } = useDocuments();
   const inProject = batchItems.flatMap(findingsOf).filter(isDeletedInProject).flatMap(keysOf);
-  const keys = new Set([...inProject, ...(deletedBefore.get(item) ?? [])]);
+  const keys = new Set([...inProject, ...(deletedBefore.get(item) ?? []), ...keysOfEarlierReview(item)]);
   if (keys.size === 0) return keys;
   for (const other of batchItems.filter(({ detectStatus }) => detectStatus === 'ready')) {
     for (const finding of findingsOf(other)) {

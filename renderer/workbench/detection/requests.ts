@@ -23,11 +23,10 @@ const CANCEL_LIMIT_MS = 10_000;
 export type ItemRequest = DetectOnlyRequest & { requestId: string };
 
 /**
- * A deletion holds for its own document, where the finding itself keeps it. Other documents leave a text only when
- * that was taken over from an earlier review. What else follows from a deletion is deleted where the user sees it
- * (`project-deletions.ts`).
+ * A deletion holds for its own document, where the finding itself keeps it. What follows from it elsewhere, also from
+ * one of an earlier review, is deleted where the user sees it (`project-deletions.ts`).
  */
-const reachesOthers = ({ kind, origin }: StoredCorrection) => kind === 'forceDetect' || origin === 'imported';
+const reachesOthers = ({ kind }: StoredCorrection) => kind === 'forceDetect';
 
 /** Without what was learned from the document's own marks: they stay in its draft, and would hide what lies under them. */
 function learnedElsewhere(corrections: readonly StoredCorrection[], item: BatchItem): StoredCorrection[] {
@@ -48,7 +47,7 @@ const correctionsForTable = (corrections: readonly StoredCorrection[], item: Bat
     enabled,
   }));
 
-/** Nobody looks at what an automatic run found: the assistant's list can add to the user's own, and free nothing. */
+/** What an assistant names can add to the user's own list, and free nothing. */
 function withAddedNames(own: RuleSetV1 | null, asked: RuleSetV1): RuleSetV1 {
   const added = asked.entries.filter(({ kind }) => kind === 'forceDetect');
   return { ...(own ?? asked), entries: [...(own?.entries ?? []), ...added] };
@@ -77,20 +76,14 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
     return null;
   }
 
+  /** For all that is read of a document. The review itself has `inForce`, and stores it. */
   function ruleSetFor(item: BatchItem): RuleSetV1 | null {
     const ofJob = rules.picked === undefined && aiJob.aiJobDocumentSettings(item)?.ruleSet;
-    if (ofJob && !isAutomatic(item)) return toRaw(ofJob);
     const own = ruleSetSnapshotForRoute(item.selectedRouteKey);
     return ofJob ? withAddedNames(own, toRaw(ofJob)) : own;
   }
 
-  const isAutomatic = (item: BatchItem) => aiJob.aiRedactionOptionsFor(item)?.executionMode === 'automatic';
-
-  /** Nobody looks at what an automatic run found: that the user once left a text says nothing about its documents. */
-  const correctionsFor = (item: BatchItem) =>
-    reuse.corrections.filter(
-      (correction) => reachesOthers(correction) && !(correction.kind === 'forceSkip' && isAutomatic(item)),
-    );
+  const toFind = () => reuse.corrections.filter(reachesOthers);
 
   /** Pages and pictures may hold a text that nobody has seen yet, so it is searched for what the user has added too. */
   function requestFor(
@@ -112,16 +105,14 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
       overrideDocType,
       hint,
       manualPageRotations: pageDraftOf(item)?.pageRotations,
-      workspaceCorrections: readsNewText
-        ? correctionsFor(item)
-        : learnedElsewhere(correctionsFor(item), item),
+      workspaceCorrections: readsNewText ? toFind() : learnedElsewhere(toFind(), item),
       ruleSetSnapshot: ruleSetFor(item),
     };
   }
 
   const tableRequestFor = (item: BatchItem) => ({
     requestId: pageId('detectOnly_batch_excel', 12),
-    workspaceCorrections: correctionsForTable(correctionsFor(item), item),
+    workspaceCorrections: correctionsForTable(toFind(), item),
     ruleSetSnapshot: ruleSetFor(item),
   });
 

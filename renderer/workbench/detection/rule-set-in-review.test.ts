@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { asRejected } from '#renderer/review/screen/review-state.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
@@ -246,4 +247,46 @@ test('what detection left readable for a white list is masked when the list no l
   });
   expect(await stopped).toBe('新增脱敏 1 处');
   expect([live(word), live(other)]).toEqual([['name_cn 王丽华'], []]);
+});
+
+test.each<
+  [
+    now: string,
+    list: RuleSetV1 | null,
+    told: string[] | undefined,
+    answer: 'confirm' | 'cancel',
+    masked: string[],
+  ]
+>([
+  ['the same', ruleSet(['forceSkip', 'name_cn', '王丽华']), undefined, 'confirm', []],
+  ['deleted', null, undefined, 'confirm', []],
+  [
+    'a black one',
+    ruleSet(['forceDetect', 'name_cn', '王丽华']),
+    ['加入黑名单：王丽华', '移出白名单：王丽华'],
+    'confirm',
+    ['name_cn 王丽华'],
+  ],
+  [
+    'a black one, and refused',
+    ruleSet(['forceDetect', 'name_cn', '王丽华']),
+    ['加入黑名单：王丽华', '移出白名单：王丽华'],
+    'cancel',
+    [],
+  ],
+])('a stored review whose white list is %s by now', async (_now, list, told, answer, masked) => {
+  const missing = { success: false as const, error: { code: 'RULESET_NOT_FOUND', message: '' } };
+  startPage({
+    'ruleset:get': () => (list ? { success: true, data: { ruleSet: list, revision: 2 } } : missing),
+  });
+  const word = add('笔录.docx', 'docx', { documentText: '证人王丽华到庭。' });
+  useReviewRules().pick(ruleSet(['forceSkip', 'name_cn', '王丽华']));
+  await useSnapshot().buildActiveWorkspaceSnapshot();
+  const offered = useRuleSetInReview().offerChanged();
+  const question = useConfirmStore();
+  if (told) await expect.poll(() => question.active).toBeTruthy();
+  expect(question.active?.details?.map(({ label, value }) => `${label}：${value}`)).toEqual(told);
+  question[answer]();
+  await offered;
+  expect(live(word)).toEqual(masked);
 });

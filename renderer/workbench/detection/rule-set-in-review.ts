@@ -1,6 +1,8 @@
 // Picking a black and white list while documents are under review.
 import { defineStore } from 'pinia';
 import { shallowRef, watch } from 'vue';
+import { dataOf, pelno } from '#renderer/shell/back-end.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { reopenRecognition } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
 import type { RuleEntryV1, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
@@ -16,6 +18,7 @@ import { useMappingSync } from '../unified/mapping-sync.ts';
 import { useProjectNotice } from '../unified/project-notice.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
 import { useDetectionQueue } from './queue.ts';
+import { ruleSetChanges } from './rule-set-changes.ts';
 
 export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', () => {
   const documents = useDocuments();
@@ -25,6 +28,8 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
   const review = useActiveReview();
   const notice = useProjectNotice();
   const toast = useToastStore();
+  const confirm = useConfirmStore();
+  const session = useSession();
 
   let running = new AbortController();
   /** Their runs, or those that read their pictures, began under the list before. */
@@ -130,6 +135,26 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
     return imposeOn(documents.batchItems.filter(isReviewed));
   }
 
+  /** A stored review has a copy of its list. The user may have changed the list itself since. */
+  async function offerChanged(): Promise<void> {
+    const { inForce } = rules;
+    const sessionId = session.id;
+    if (!inForce) return;
+    const stored = await dataOf(pelno().rulesets.get({ id: inForce.id })).catch(() => null);
+    const details = stored ? ruleSetChanges(inForce, stored.ruleSet) : [];
+    if (!stored || details.length === 0 || session.id !== sessionId) return;
+    const answer = await confirm.open({
+      title: '黑白名单在这份审查保存后有更改',
+      description: `“${inForce.name}”的更改还没有用于这份审查。暂不采用时，仍按保存时的名单脱敏和保留。`,
+      details,
+      confirmText: '采用现在的名单',
+      cancelText: '暂不采用',
+      variant: 'warning',
+      icon: 'warning',
+    });
+    if (answer === true && session.id === sessionId) await use(stored.ruleSet);
+  }
+
   watch(
     () => late.value.filter((item) => item.detectStatus === 'ready' && !further.isRunning(item)),
     (ready) => {
@@ -139,11 +164,11 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
     },
   );
 
-  useSession().onReset(() => {
+  session.onReset(() => {
     running.abort();
     late.value = [];
     earlier = [];
   });
 
-  return { use };
+  return { use, offerChanged };
 });

@@ -1,6 +1,7 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 
-const BLANK = /[\s\u200b-\u200d\u2060\u00ad]/;
+const BLANK = new RegExp(`[\\s${UNSEEN}]`);
 
 /** Takes blanks and invisible characters off the edges of a finding. One that is tied to its source stays whole. */
 export function trimEntityText(match: PIIMatch): PIIMatch {

@@ -14,6 +14,7 @@ import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { useOlderReadings } from '../detection/older-readings.ts';
 import { useDetectionQueue } from '../detection/queue.ts';
+import { useRuleSetInReview } from '../detection/rule-set-in-review.ts';
 import {
   type BatchItem,
   createBatchItem,
@@ -57,6 +58,7 @@ export const useOpening = defineStore('workbench-opening', () => {
   const entityScope = useEntityScope();
   const queue = useDetectionQueue();
   const olderReadings = useOlderReadings();
+  const ruleSetInReview = useRuleSetInReview();
   const orgExemptions = useOrgExemptions();
   // It ends unified mode with the session, also when the session ends before the review is on screen.
   useNumbering();
@@ -156,6 +158,7 @@ export const useOpening = defineStore('workbench-opening', () => {
       if (!documents.isBatch) announceRest(waiting);
       queue.enqueue(waiting);
       void olderReadings.readLeftOut(items, snapshot.keepSaved);
+      void ruleSetInReview.offerChanged();
       return '';
     } catch (error) {
       const reason = messageOf(error, '打开审查文件失败');

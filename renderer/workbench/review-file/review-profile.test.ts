@@ -9,6 +9,7 @@ import { createExcelReviewDraft } from '#renderer/views/sheet-review/draft/revie
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
+import type { RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { profilesBackEnd } from '#tests/helpers/profiles-back-end.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
@@ -16,6 +17,7 @@ import { useEntityScope } from '../detection/entity-scope.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFromDraft } from '../documents/export-modes.ts';
+import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
@@ -102,6 +104,23 @@ test('a reopened review keeps its profile and range until it is given others, wh
   await useSession().resetToHome();
   expect([profiles.chosen?.id, scope.selectionOverridden]).toEqual(['乙', false]);
   expect(page.calls('preference:set-default-profile')).toEqual([]);
+});
+
+test('a review that is opened again is offered its black and white list as it is by now', async () => {
+  const list = (kind: RuleKind) =>
+    ({
+      ...{ id: 'list', name: '客户', applicability: { mode: 'all', materialRouteKeys: [] } },
+      entries: [{ kind, pattern: '张建国', entityType: 'name_cn', enabled: true }],
+    }) as unknown as RuleSetV1;
+  const page = start('甲', {
+    'ruleset:get': () => ({ success: true, data: { ruleSet: list('forceDetect'), revision: 2 } }),
+  });
+  const saved = await savedReview();
+  page.reload();
+  await open({ ...saved, rulesetSnapshot: list('forceSkip') });
+  await expect.poll(() => useConfirmStore().active?.title).toBe('黑白名单在这份审查保存后有更改');
+  useConfirmStore().confirm();
+  await expect.poll(() => useReviewRules().inForce?.entries[0].kind).toBe('forceDetect');
 });
 
 test('another profile masks all marks of a table anew, and what is saved meanwhile waits for them', async () => {

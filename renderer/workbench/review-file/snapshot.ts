@@ -22,7 +22,6 @@ import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft } from '../hosting/default-draft.ts';
-import { useAiJob } from '../job/ai-job.ts';
 import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { kindOf } from '../kinds/document-kinds.ts';
@@ -111,7 +110,6 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
   const session = useSession();
   const activeReview = useActiveReview();
   const entityScope = useEntityScope();
-  const aiJob = useAiJob();
   const orgExemptions = useOrgExemptions();
   const reuse = useReuse();
   const rules = useReviewRules();
@@ -153,11 +151,6 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
     const first = documents.batchItems.at(0);
     return first ? entityScope.typeIdsFor(first) : entityScope.selectedTypeIds;
   }
-  function rulesInForce() {
-    const first = documents.batchItems.at(0);
-    const isNew = rules.picked === undefined && !workspace.snapshot;
-    return (isNew && first && aiJob.aiJobDocumentSettings(first)?.ruleSet) || rules.inForce;
-  }
 
   const profileInForce = () => resolveItemProfile(documents.batchItems.at(0));
   const pickedRules = () => rules.picked !== undefined && [rules.picked?.id, rules.picked?.updatedAt];
@@ -197,7 +190,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       activeDocumentId: activeIdAmong(stored),
       contentRevision: (existing?.contentRevision ?? 0) + 1,
       documents: stored,
-      rulesetSnapshot: rulesInForce(),
+      rulesetSnapshot: rules.inForce,
       profileSnapshot: profileSnapshotForExport(profileInForce()),
       projectModeSnapshot: readProjectMode(),
       reviewDecisionEvents: earlierEvents,

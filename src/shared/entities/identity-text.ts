@@ -1,6 +1,7 @@
+import { UNSEEN } from '../unseen.ts';
 import { entityTypeRecord, normalizeEntityType } from './entity-type.ts';
 
-const SPACES = /[\s\u0085\u200b-\u200d\u2060\ufeff]+/g;
+const SPACES = new RegExp(`[\\s\\u0085${UNSEEN}]+`, 'g');
 const FULL_WIDTH = /[\uff01-\uff5e\uffe0-\uffe6]/g;
 const FULL_WIDTH_SIGNS = '¢£¬¯¦¥₩';
 const KEY_SUFFIX = /::(?:split|document)::/;

@@ -3,6 +3,7 @@ import { normalizeEntityType } from '../entities/entity-type.ts';
 import { foldFullWidth, normalizeEntityIdentityText } from '../entities/identity-text.ts';
 import { holdTogether } from '../entities/joint-cover.ts';
 import { textSeeker } from '../entities/sought-texts.ts';
+import { UNSEEN } from '../unseen.ts';
 import { tableCellKey } from './cell-address.ts';
 import { cellsInScope, liveEntitiesByCell, type SearchedBook } from './cell-search.ts';
 import { selectedExcelEntities, type TableEntity } from './table-entities.ts';
@@ -18,8 +19,8 @@ import {
 import type { SheetCell } from './workbook.ts';
 import { writtenDateOf } from './written-date.ts';
 
-const IGNORABLE = /[\s\u00ad\u200b-\u200d\u2060]/g;
-const KEPT = /[^\s\u00ad\u200b-\u200d\u2060]/g;
+const IGNORABLE = new RegExp(`[\\s${UNSEEN}]`, 'g');
+const KEPT = new RegExp(`[^\\s${UNSEEN}]`, 'g');
 
 export interface TableCovering {
   /** "same": the whole hit is marked, as that text and type. */
@@ -74,6 +75,16 @@ export function findCellTextOccurrences(text: string, query: string): CellOccurr
     if (!exact.has(start) || end - start !== query.length) found.push({ start, end, normalized: true });
   }
   return found.sort((a, b) => a.start - b.start || a.end - b.end);
+}
+
+/** Whether a cell holds one of the texts, however it writes it. */
+export function cellTest(texts: readonly string[]): (cell: SheetCell) => boolean {
+  const wanted = texts.map(plainForm).filter(Boolean);
+  return (cell) => {
+    const date = writtenDateOf(cell);
+    const form = plainForm(date ?? cell.text);
+    return wanted.some((text) => (date === undefined ? form.includes(text) : form === text));
+  };
 }
 
 const occurrencesWithText = (text: string, query: string) =>

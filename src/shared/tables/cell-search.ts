@@ -1,5 +1,6 @@
 // What a cell shows, in marked and unmarked pieces, and the search in it.
 import { groupBy } from '../group-by.ts';
+import { UNSEEN } from '../unseen.ts';
 import { containsExcelCell, tableCellKey } from './cell-address.ts';
 import { anyRangeContainsCell } from './cell-ranges.ts';
 import {
@@ -13,6 +14,7 @@ import type { CellAddress, SheetCell, TableSheet } from './workbook.ts';
 import { writtenDateOf } from './written-date.ts';
 
 const PATTERN_SIGNS = /[\\^$.*+?()[\]{}|]/g;
+const ALL_UNSEEN = new RegExp(`[${UNSEEN}]`, 'g');
 
 export interface CellSegment {
   text: string;
@@ -93,8 +95,10 @@ export function excelSearcher(
   preview = false,
   scope?: TableScope,
 ): (book: SearchedBook) => ExcelSearchHit[] {
-  if (!query.trim()) return () => [];
-  const pattern = new RegExp(query.trim().replace(PATTERN_SIGNS, '\\$&'), 'gi');
+  const characters = [...query.replace(ALL_UNSEEN, '').trim()];
+  if (characters.length === 0) return () => [];
+  const signs = characters.map((character) => character.replace(PATTERN_SIGNS, '\\$&'));
+  const pattern = new RegExp(signs.join(`[${UNSEEN}]*`), 'gi');
   const byCell = liveEntitiesByCell(entities);
   const covers = groupBy(
     selectedExcelEntities(entities).filter(({ target }) => preview && target === 'image'),

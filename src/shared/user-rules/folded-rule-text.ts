@@ -1,7 +1,10 @@
+import { foldFullWidth } from '../entities/identity-text.ts';
 import type { TextSpan } from '../entities/pii-match.ts';
 import { ruleFormOf } from './rule-match-text.ts';
 
 const LETTER = /[a-z\u00c0-\u1fff]/;
+/** "A B－2031": recognition sets wide letters apart, and "A Bill" is two words. With a character before and behind. */
+const SPACED_LETTERS = /^(?:[^A-Za-z]?[A-Z] [A-Z][^a-z]?|[^a-z]?[A-Z] [A-Z][^A-Za-z]?)$/;
 /** "三、本合同": the line begins anew, whatever the one above ends in. */
 const LIST_NUMBER = /[一二三四五六七八九十]{1,3}[、.．]/y;
 
@@ -14,6 +17,11 @@ export interface FoldedRuleText {
   wordStarts: Set<number>;
   /** Those that begin a numbered line. */
   lineStarts: Set<number>;
+}
+
+function isSpacedOut(text: string, last: number, next: number): boolean {
+  const around = `${text.slice(Math.max(0, last - 1), last + 1)} ${text.slice(next, next + 2)}`;
+  return SPACED_LETTERS.test(foldFullWidth(around));
 }
 
 export function foldRuleText(text: string): FoldedRuleText {
@@ -29,9 +37,9 @@ export function foldRuleText(text: string): FoldedRuleText {
       isNewLine ||= char === '\n';
       continue;
     }
-    const isBehindBlank = offsets.length > 0 && offsets[offsets.length - 1] < at - 1;
-    if (isBehindBlank && LETTER.test(form) && LETTER.test(chars[chars.length - 1]))
-      wordStarts.add(chars.length);
+    const last = offsets.at(-1) ?? at;
+    const isBetweenLetters = last < at - 1 && LETTER.test(form) && LETTER.test(chars[chars.length - 1]);
+    if (isBetweenLetters && !isSpacedOut(text, last, at)) wordStarts.add(chars.length);
     LIST_NUMBER.lastIndex = at;
     if (isNewLine && LIST_NUMBER.test(text)) lineStarts.add(chars.length);
     isNewLine = false;

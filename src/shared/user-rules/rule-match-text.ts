@@ -1,4 +1,5 @@
 import { foldFullWidth } from '../entities/identity-text.ts';
+import { UNSEEN } from '../unseen.ts';
 
 // The text of a document has been normalised, and its blanks are guesses in a PDF or a scan. What the user types is
 // neither. So both are compared in a form without blanks, case, widths and the variants of a sign.
@@ -11,7 +12,7 @@ const VARIANTS = [
   '"\u201c\u201d',
 ];
 const FORM_OF_VARIANT = new Map(VARIANTS.flatMap(([form, ...others]) => others.map((sign) => [sign, form])));
-const BLANK = /[\s\u00ad\u200b-\u200d\u2060\ufeff]/;
+const BLANK = new RegExp(`[\\s${UNSEEN}]`);
 const [FIRST_IDEOGRAPH, LAST_IDEOGRAPH] = [0x3400, 0x9fff];
 
 /** Case is folded only where the length stays, so that offsets stay comparable. */

@@ -5,10 +5,11 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { matchOffsets, withMatchOffsets } from '#shared/geometry/mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 import { pageBoxConverter, pageOfMatch } from './match-boxes.ts';
 import { boxPlacer } from './match-places.ts';
 
-const UNSEEN = /[\s\u200B-\u200D\uFEFF]+/g;
+const BLANKS = new RegExp(`[\\s${UNSEEN}]+`, 'g');
 
 /** Changes nothing on what it has answered before. */
 export function normalizeReviewedMatchCoordinates(
@@ -55,6 +56,6 @@ function offsetMover(
 }
 
 function isSameText(written: string, text: string): boolean {
-  const seen = text.replace(UNSEEN, '');
-  return seen !== '' && written.replace(UNSEEN, '') === seen;
+  const seen = text.replace(BLANKS, '');
+  return seen !== '' && written.replace(BLANKS, '') === seen;
 }

@@ -10,6 +10,7 @@ import { LINE_MARKER } from '#renderer/review/model/entities/text/docx-line-regi
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 import type { RunPlace } from '../marks/text-run.ts';
 
 /** The text nodes of a paragraph up to its end or a line break. */
@@ -50,7 +51,7 @@ const NODE_REACH = 2000;
 /** Beyond blanks and punctuation, detection unifies the dot in a name and shortens a row of dots. */
 const evenOut = (text: string) => text.replace(/[\u30fb\u2027]/g, '·').replace(/[…⋯]/g, ' ');
 export const foldForAlignment = (text: string): string => foldAnchorText(evenOut(text));
-const UNCOUNTED = /[\s\u200b-\u200d\u2060\u00ad…⋯]/;
+const UNCOUNTED = new RegExp(`[\\s${UNSEEN}…⋯]`);
 
 export function readTextLines(text: string): TextLine[] {
   let start = 0;

@@ -3,7 +3,12 @@
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { isTextType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { excelAddress, tableCellKey } from '#shared/tables/cell-address.ts';
-import { type ExcelAuditHit, findCoveringTableEntity } from '#shared/tables/cell-audit.ts';
+import {
+  cellTest,
+  type ExcelAuditHit,
+  findCellTextOccurrences,
+  findCoveringTableEntity,
+} from '#shared/tables/cell-audit.ts';
 import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
 import { cellsInScope, type SearchedBook } from '#shared/tables/cell-search.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
@@ -95,10 +100,10 @@ export function occurrencePlaces(
 function placesIn(cell: SheetCell, text: string): [start: number, end: number][] {
   const date = writtenDateOf(cell);
   // 45 is no part of 2024-03-01, which is kept as 45352.
-  if (date !== undefined) return date === text ? [[0, cell.text.length]] : [];
+  if (date !== undefined) return cellTest([text])(cell) ? [[0, cell.text.length]] : [];
   const places: [number, number][] = [];
-  for (let at = cell.text.indexOf(text); at >= 0; at = cell.text.indexOf(text, at + text.length))
-    places.push([at, at + text.length]);
+  for (const { start, end } of findCellTextOccurrences(cell.text, text))
+    if (start >= (places.at(-1)?.[1] ?? 0)) places.push([start, end]);
   return places;
 }
 

@@ -7,11 +7,11 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import { codedError } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
+import { cellTest } from '#shared/tables/cell-audit.ts';
 import { cellsInScope, type SearchedBook } from '#shared/tables/cell-search.ts';
 import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import type { TableReadQuery, TableScope } from '#shared/tables/table-queries.ts';
 import type { CellAddress, SheetCell, TableBook } from '#shared/tables/workbook.ts';
-import { writtenDateOf } from '#shared/tables/written-date.ts';
 import { isRecord } from '#shared/unknown-values.ts';
 import type { SheetDraft } from './sheet-draft.ts';
 
@@ -24,10 +24,10 @@ export function scopeText({ sheets }: TableBook, { sheetId, ranges }: TableScope
 
 function* cellsInMemory(book: TableBook, { refs, texts, ...scope }: TableReadQuery) {
   const keys = refs && new Set(refs.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
+  const holdsText = texts ? cellTest(texts) : () => true;
   for (const { sheet, cell } of cellsInScope(book, scope)) {
     const isAsked = keys?.has(tableCellKey(sheet.id, cell.ref)) ?? true;
-    const holds = (text: string) => cell.text.includes(text) || writtenDateOf(cell) === text;
-    if (isAsked && (texts?.some(holds) ?? true)) yield { sheet, cell };
+    if (isAsked && holdsText(cell)) yield { sheet, cell };
   }
 }
 

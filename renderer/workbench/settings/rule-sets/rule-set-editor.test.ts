@@ -61,6 +61,16 @@ test('an entry that the back end would refuse is not added', async () => {
   expect(patterns()).toEqual(['Acme  Ltd', '乙公司']);
 });
 
+test('each text of a pasted column becomes an entry, and those that can’t are named', async () => {
+  const { editor, patterns } = await setUp();
+  editor.addEntry(rule('甲公司\r\n乙公司\t丙公司\n\u200b\n甲公司\nACME ltd\n"丁公司\n戊公司"'));
+  expect(patterns()).toEqual(['Acme  Ltd', '甲公司', '乙公司', '丙公司', '丁公司', '戊公司']);
+  expect(useToastStore().items.map(({ title, description }) => [title, description])).toEqual([
+    ['规则已存在', '甲公司、ACME ltd'],
+    ['已添加 5 条', undefined],
+  ]);
+});
+
 test('closing the window over an entry that is not saved asks', async () => {
   const { editor } = await setUp();
   const answer = vi.fn(async () => {});

@@ -10,6 +10,7 @@ import { useReviewRules } from '#renderer/workbench/documents/review-rules.ts';
 import { cloneJson } from '#shared/clone-json.ts';
 import { codeOf } from '#shared/errors.ts';
 import type { RuleEntryV1, RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import { listedTexts } from '#shared/user-rules/rule-transfer.ts';
 import { createEntries, ruleKeyOf } from './rule-entries.ts';
 
 const RULESET_ERROR_TEXTS: Record<string, string> = {
@@ -105,17 +106,31 @@ export function createRuleSetEditor(onStored: () => void) {
 
   warnBeforeClose(() => (store.dirty ? '黑白名单有未保存的修改，现在退出不会保留。' : ''));
 
+  /** Of a pasted column each text that can be one becomes an entry; the others are named. */
   function addEntry(seed: { pattern: string; entityType: string; kind: RuleKind }): boolean {
     if (!store.current) return false;
-    if (!seed.pattern.trim()) {
+    const patterns = listedTexts(seed.pattern);
+    if (patterns.length === 0) {
       toast.warning('敏感信息内容不能为空');
       return false;
     }
-    const key = ruleKeyOf(seed);
-    const existing = store.current.entries.find((entry) => ruleKeyOf(entry) === key);
-    if (existing) toast.error(existing.kind === seed.kind ? '规则已存在' : '与相反名单中的规则冲突');
-    else store.current.entries.push(...createEntries([seed], { source: 'manual' }));
-    return !existing;
+    const kinds = new Map(store.current.entries.map((entry) => [ruleKeyOf(entry), entry.kind]));
+    const added: (typeof seed)[] = [];
+    const refused = new Map<string, string[]>();
+    for (const pattern of patterns) {
+      const key = ruleKeyOf({ ...seed, pattern });
+      const known = kinds.get(key);
+      if (known) {
+        const reason = known === seed.kind ? '规则已存在' : '与相反名单中的规则冲突';
+        refused.set(reason, [...(refused.get(reason) ?? []), pattern]);
+      } else added.push({ ...seed, pattern });
+      kinds.set(key, known ?? seed.kind);
+    }
+    store.current.entries.push(...createEntries(added, { source: 'manual' }));
+    for (const [reason, texts] of refused)
+      toast.error(reason, patterns.length > 1 ? { description: texts.join('、') } : {});
+    if (patterns.length > 1 && added.length > 0) toast.success(`已添加 ${added.length} 条`);
+    return added.length > 0;
   }
 
   async function saveDraft(): Promise<boolean> {

@@ -1,8 +1,9 @@
 // Blanks and dashes that a reader doesn't tell apart, and the forms of a text that ignore them.
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
+import { UNSEEN } from '#shared/unseen.ts';
 
 /** One blank-like character, as part of a pattern. */
-export const BLANK_CLASS = '[\\s\\u200b-\\u200d\\u2060\\u00ad]';
+export const BLANK_CLASS = `[\\s${UNSEEN}]`;
 const BLANK = new RegExp(BLANK_CLASS);
 const BLANKS = new RegExp(`${BLANK_CLASS}+`, 'g');
 
@@ -52,7 +53,7 @@ export function foldAnchorText(text: string): string {
 function isCompactBlankCode(code: number): boolean {
   if (code < 128) return code === 32 || (code >= 9 && code <= 13);
   // Nearly all of a Chinese text lies in this gap.
-  if (code > 0x3000 && code < 0xfeff) return false;
+  if (code > 0x3000 && code < 0xfe00 && code !== 0x3164) return false;
   return BLANK.test(String.fromCharCode(code));
 }
 
