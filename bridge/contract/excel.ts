@@ -22,7 +22,7 @@ import type {
   TableOutputResult,
 } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '#shared/workspace/drafts.ts';
-import type { DetectOnlyRequest } from './detection.ts';
+import type { DetectOnlyRequest, DetectOnlyResult } from './detection.ts';
 import type { Failure } from './envelope.ts';
 import type { SourceRef } from './sources.ts';
 import type { OpenedWorkspace, WorkspaceSaveResult } from './workspace.ts';
@@ -80,21 +80,19 @@ export interface TableImportResult {
 
 export interface TableDetectRequest
   extends SessionOperation,
-    Pick<DetectOnlyRequest, 'ruleSetSnapshot' | 'workspaceCorrections'> {
+    Pick<DetectOnlyRequest, 'ruleSetSnapshot' | 'workspaceCorrections' | 'acceptsRulesAlone'> {
   enabledTypes?: string[];
   resumeProgress?: ExcelRecognitionProgress;
   keepsUpdates?: boolean;
 }
 
-export interface TableDetectResult {
+export interface TableDetectResult extends Pick<DetectOnlyResult, 'missingRulePacks' | 'hasOnlyRules'> {
   /** The whole list: a finding that an update brought may have given way to a longer one. */
   entities: TableEntity[];
   progress?: ExcelRecognitionProgress;
   /** In place of both for a page that keeps the updates: of all findings in them, those that stand, in their order. */
   places?: number[];
   automaticDetectionIncomplete: boolean;
-  /** As for other documents. */
-  missingRulePacks?: string[];
 }
 
 export interface TableRecognitionEvent {

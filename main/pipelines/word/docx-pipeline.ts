@@ -177,8 +177,7 @@ export class DocxPipeline {
     const found = await completeDocxMatches(inText, run, 'review');
     const placed = placeInRegions(found, reading);
     const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
-    const wanted = options.imageOcrOnly ? named.filter(({ meta }) => meta?.region === 'image_ocr') : named;
-    const matches = finalizeOutputMatches(cleanUp(wanted, run));
+    const matches = finalizeOutputMatches(cleanUp(named, run));
     options.onProgress?.({
       type: 'page',
       stage: 'finalize',

@@ -207,7 +207,8 @@ describe('a Word document', () => {
     const request = { sourceRef };
     expect(await recognizeDocxImages(state, page, request)).toMatchObject({
       success: true,
-      matches: [{ original: '张三' }],
+      // What only a picture gives away is found in the text, too.
+      matches: [{ original: '星河' }, { original: '张三' }],
     });
     expect(state.registry.get(sourceRef.id)?.docxPictures?.infos).toHaveLength(1);
     const { contexts } = vi.mocked(DesensitizationEngine.prototype.processDocx).mock;

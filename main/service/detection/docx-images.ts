@@ -93,7 +93,8 @@ async function recognize(
   return {
     success: true,
     originalText: result.originalText,
-    matches: matches.filter(({ meta }) => meta.region === 'image_ocr').map(findingForPage),
+    // Only a picture may tell what a number or a name in the text beside it is.
+    matches: matches.map(findingForPage),
     fileName: result.fileName || fileName,
     route: result.route,
     docxStructuredInput: result.docxStructuredInput ? structureForPage(result.docxStructuredInput) : null,

@@ -13,10 +13,12 @@ import { createVisualServices } from '#main/visual/visual-services.ts';
 import type { AppPage } from '#platform/types.ts';
 import { makeDocx, table } from '#tests/helpers/documents/docx-fixtures.ts';
 import { drawChinese, makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
-import { useNameModel } from '#tests/helpers/documents/tables.ts';
+import { useNameModel, useNoNameModel } from '#tests/helpers/documents/tables.ts';
 import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
 import type { ServiceState } from '../service-state.ts';
+import { recogniseTable } from '../tables/recognise-table.ts';
+import { TableSessions } from '../tables/table-sessions.ts';
 import { DETECTION_RUNS, detectOnly } from './detect-request.ts';
 
 const ROWS = [
@@ -65,7 +67,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-const page = { id: 1, send: () => undefined } as unknown as AppPage;
+const page = { id: 1, send: () => undefined, onGone: () => () => undefined } as unknown as AppPage;
 
 test.each(Object.keys(DOCUMENTS))(
   'whoever reviews %s is told, and without anybody the task ends',
@@ -84,3 +86,19 @@ test.each(Object.keys(DOCUMENTS))(
     expect(await detect(false)).toMatchObject({ success: false, errorCode: 'NER_UNAVAILABLE' });
   },
 );
+
+test('a spreadsheet keeps what the rules find, for whoever reviews it', async () => {
+  const sessions = new TableSessions(state);
+  const fileBuffer = Buffer.from('姓名,电话\n李秀英,13812345678');
+  const session = await sessions.openFile(page, { fileName: 'a.csv', fileBuffer });
+  const detect = (acceptsRulesAlone: boolean) => {
+    const request = { sessionId: session.id, enabledTypes: ['phone'], acceptsRulesAlone };
+    return recogniseTable(page, request, { ...state, sessions });
+  };
+  useNoNameModel();
+  expect(await detect(true)).toMatchObject({ hasOnlyRules: true, entities: [{ text: '13812345678' }] });
+  await expect(detect(false)).rejects.toMatchObject({ code: 'NER_UNAVAILABLE' });
+  useNameModel({});
+  expect((await detect(true)).hasOnlyRules).toBeUndefined();
+  await sessions.close(session);
+});

@@ -83,8 +83,9 @@ async function runRecognition(
   const cancelSignal = recognition.controller.signal;
   const requestId = requestIdOf(request) || randomUUID();
   const engine = await engines.forTask();
+  const { nameSearch } = engine;
+  nameSearch.acceptsRulesAlone = request.acceptsRulesAlone === true;
   applyCapabilityProfile(engine, capabilities);
-  const missingRulePacks = capabilities.missingParts();
   const ruleSetSnapshot = await chooseRuleSet(ruleSets, request, TABLE_ROUTE);
 
   let progress: ExcelRecognitionProgress | undefined;
@@ -102,15 +103,24 @@ async function runRecognition(
       entities,
     });
   };
-  function resultOf(entities: TableEntity[]) {
-    if (!keepsUpdates) return { entities, progress };
+  function resultOf(entities: TableEntity[], automaticDetectionIncomplete: boolean): TableDetectResult {
+    const gaps = {
+      automaticDetectionIncomplete,
+      missingRulePacks: capabilities.missingParts(),
+      ...(nameSearch.hasOnlyRules && { hasOnlyRules: true as const }),
+    };
+    if (!keepsUpdates) return { entities, progress, ...gaps };
     const placeById = new Map(published.map(({ id }, place) => [id, place]));
-    return { entities: [], places: entities.map(({ id }) => placeById.get(id) as number) };
+    return { entities: [], places: entities.map(({ id }) => placeById.get(id) as number), ...gaps };
   }
   try {
     const entities = await session.table.detect(
       enabledTypes,
-      (text) => engine.processTextInput(text, session.fileName, { cancelSignal, isTable: true }),
+      async (text) => {
+        const options = { cancelSignal, isTable: true };
+        const { matches } = await engine.processTextInput(text, session.fileName, options);
+        return { matches, hasOnlyRules: nameSearch.hasOnlyRules };
+      },
       cancelSignal,
       {
         ruleSetSnapshot,
@@ -122,9 +132,9 @@ async function runRecognition(
       onProgress,
       (timing) => logTiming(session, timing.phase, timing),
     );
-    return { ...resultOf(entities), automaticDetectionIncomplete: false, missingRulePacks };
+    return resultOf(entities, false);
   } catch (error) {
     if (!isRecognitionLimit(error)) throw error;
-    return { ...resultOf(published), automaticDetectionIncomplete: true, missingRulePacks };
+    return resultOf(published, true);
   }
 }

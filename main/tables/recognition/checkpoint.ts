@@ -22,7 +22,12 @@ const NO_SOURCE = -1;
 const FORCED = 'forced';
 const rounded = (share: number) => Math.round(Math.min(1, Math.max(0, share)) * 10_000) / 10_000;
 
-export function packFindings({ text }: RecognitionChunk, findings: readonly PIIMatch[]): PackedMatches {
+/** @param isReusable Whether a later run may take them over. */
+export function packFindings(
+  { text }: RecognitionChunk,
+  findings: readonly PIIMatch[],
+  isReusable = true,
+): PackedMatches {
   const names: string[] = [];
   const indexOf = (name: string) => (names.includes(name) ? names.indexOf(name) : names.push(name) - 1);
   const numbers = findings.flatMap((match) => {
@@ -37,7 +42,8 @@ export function packFindings({ text }: RecognitionChunk, findings: readonly PIIM
       isSureFinding(match) ? rounded(meta?.ner?.score ?? 0) : 0,
     ];
   });
-  return { textHash: fnv1aBase36(text), names, numbers };
+  // The hash of no text.
+  return { textHash: isReusable ? fnv1aBase36(text) : '', names, numbers };
 }
 
 export function unpackFindings({ text }: RecognitionChunk, { names, numbers }: PackedMatches): PIIMatch[] {

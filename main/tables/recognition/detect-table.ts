@@ -37,7 +37,8 @@ const { rangeText, checkpointBytes } = TABLE_STREAM_LIMITS;
 const ROW_TOO_LONG = '单行文本超过自动识别上限，请人工审查并补录敏感内容';
 const CHECKPOINT_FULL = `识别断点达到 ${inMebibytes(checkpointBytes)} 保护上限，请拆分文件或继续人工审查；已完成范围和人工修改可保存`;
 
-export type Recognize = (text: string) => Promise<{ matches: PIIMatch[] }>;
+/** `hasOnlyRules`: the name model has failed. */
+export type Recognize = (text: string) => Promise<{ matches: PIIMatch[]; hasOnlyRules?: boolean }>;
 
 export interface RecognitionContext extends UserRuleContext {
   /** What else the engine was told to find: a run of other rules does not go on with the findings of this one. */
@@ -176,6 +177,8 @@ class RecognitionRun {
   readonly #stored: { index: number; matches: PackedMatches }[] = [];
   readonly #cache = new ModelResultCache();
   #storedBytes = 0;
+  /** The next run may have the name model again, and then reads anew what this one has read without it. */
+  #hasOnlyRules = false;
   /** What the last chunk still needs that no reading waits for. */
   #finishLast: (() => void) | undefined;
 
@@ -278,7 +281,7 @@ class RecognitionRun {
     // What it adds waits for the second pass, when all organisations are known.
     this.#findings.withOrganisations(chunk, own, index);
     const entities = this.#findings.toTableEntities(chunk, own);
-    this.#store({ index, matches: packFindings(chunk, own) });
+    this.#store({ index, matches: packFindings(chunk, own, !this.#hasOnlyRules) });
     const reconcileMs = performance.now() - finishedFrom;
 
     const { cellCount } = this.#progress.ranges[index];
@@ -310,7 +313,8 @@ class RecognitionRun {
     const { text, map, ...counts } = this.#findings.memo.prepare(chunk, types);
     const cached = this.#cache.get(text);
     if (cached) return { ...counts, found: map(cached), cache: 'identical', modelCharacters: 0 };
-    const matches = text.trim() ? (await recognize(text)).matches : [];
+    const { matches, hasOnlyRules } = text.trim() ? await recognize(text) : { matches: [] };
+    this.#hasOnlyRules ||= hasOnlyRules === true;
     this.#cache.add(text, matches);
     return { ...counts, found: map(matches), modelCharacters: text.length };
   }

@@ -1643,6 +1643,7 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
     stopAt?: number,
     types = TYPES,
     workspaceCorrections: WorkspaceCorrection[] = [],
+    hasOnlyRules = false,
   ) => {
     const controller = new AbortController();
     const texts: string[] = [];
@@ -1651,7 +1652,7 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
     const recognize = async (text: string) => {
       if (texts.push(text) === stopAt) controller.abort();
       const sure = matchIn(text, name, 'name_cn', { ner: { type: 'name_cn', score: 0.99 } });
-      return { matches: text.includes('证人') ? [sure] : [] };
+      return { matches: text.includes('证人') ? [sure] : [], hasOnlyRules };
     };
     const entities = await detectExcelEntities(
       book,
@@ -1680,6 +1681,10 @@ test('a stopped run resumes to the same findings, and a late name reaches the ea
   expect(resumed.caches).toEqual(['checkpoint', 'checkpoint', 'none', 'none']);
   expect(resumed.found).toEqual(whole.found);
   expect((await run(progress, undefined, ['phone'])).caches).not.toContain('checkpoint');
+
+  // The name model has failed there.
+  const byRules = await run(undefined, 3, TYPES, [], true);
+  expect((await run(byRules.progress)).caches).not.toContain('checkpoint');
 
   const corrections = (kind: WorkspaceCorrection['kind']) => [
     { kind, pattern: '第5项', entityType: 'name_cn', matchMode: 'exact', enabled: true },

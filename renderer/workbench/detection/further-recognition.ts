@@ -2,12 +2,15 @@
 // Both only add; what the user has confirmed, deleted or added stays as it is.
 import { defineStore } from 'pinia';
 import { computed, shallowReactive } from 'vue';
+import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
+import type { VisualType } from '#bridge/contract/visual-check.ts';
 import { unhideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
+import { isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { createAbortError, isAbortError } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { isHiddenByType, isRejectedEntity } from '#shared/workspace/finding-origin.ts';
+import { isDecidedEntity, isHiddenByType, isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { type BatchItem, type DocxImageScanState, findingsDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import {
@@ -20,8 +23,10 @@ import {
 } from '../documents/entity-choices.ts';
 import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
+import { keepOpenChecks, lacksSealCheck } from '../documents/unchecked-parts.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { getItemEntities } from '../kinds/item-facts.ts';
+import { marksToCheck } from '../kinds/readers/detection-reader.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { dropTextsDeletedInProject } from './project-deletions.ts';
 import { answerOf, detectOnly, useDetectionRequests } from './requests.ts';
@@ -48,6 +53,11 @@ function restoreTypes<Entity extends ReviewEntity>(
     isOfTypes(ids, entity) && isTakenOut(entity) ? unhideEntityByType(entity) : entity,
   );
 }
+
+const isUnchecked = (item: BatchItem, id: ChoiceId) =>
+  id === 'seal'
+    ? lacksSealCheck(item)
+    : item.pages.uncheckedVisualTypes.some((type) => choiceOfType(type) === id);
 
 function addTypeReport(restored: number, added: number, ids: readonly ChoiceId[]): string {
   const parts = [restored > 0 && `已恢复${restored}处`, added > 0 && `新增识别${added}处`].filter(Boolean);
@@ -94,15 +104,44 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     setTimeout(() => statuses.get(item) === status && statuses.delete(item), SUCCESS_NOTICE_MS);
   }
 
+  /** All that has been read is searched, the pictures of a Word file too. */
   async function detectIncrementalTypes(item: BatchItem, ids: readonly ChoiceId[], signal: AbortSignal) {
-    const needsPictures = item.docxImageScan.count > 0 && ids.some((id) => PICTURE_TYPE_IDS.includes(id));
-    const matches = needsPictures
-      ? await searchPictures(item, ids, signal)
-      : (await detectOnly(requests.requestFor(item, 'detectOnly_incremental_types', ids, false), signal))
-          .matches;
+    const { count, recognized } = item.docxImageScan;
+    const needsPictures = count > 0 && (recognized || ids.some((id) => PICTURE_TYPE_IDS.includes(id)));
+    const matches = await (needsPictures ? searchPictures : searchDocument)(item, ids, signal);
     return matches
       .filter((match) => isOfTypes(ids, match))
       .map((match) => trimEntityText({ ...match, meta: { ...match.meta, reviewTypeAdded: true } }));
+  }
+
+  async function searchDocument(item: BatchItem, ids: readonly ChoiceId[], signal: AbortSignal) {
+    const request = {
+      ...requests.requestFor(item, 'detectOnly_incremental_types', ids, false),
+      // Whoever reviews it knows.
+      acceptsRulesAlone: item.hasOnlyRules,
+    };
+    const result = await detectOnly(request, signal);
+    await noteMarkChecks(item, marksToCheck(request.enabledRules), result);
+    return result.matches;
+  }
+
+  /** A search for marks that came to its end takes back the warning of an earlier one. */
+  async function noteMarkChecks(
+    item: BatchItem,
+    searched: readonly VisualType[],
+    { uncheckedVisualTypes = [], sealProgress }: DetectOnlyResult,
+  ): Promise<void> {
+    if (searched.length === 0) return;
+    const others = item.pages.uncheckedVisualTypes.filter((type) => !searched.includes(type));
+    // Of the pages of a PDF file the back end keeps a record, and of its seals the answer tells.
+    const open = item.fileKind === 'pdf' ? searched.filter((type) => type !== 'seal') : uncheckedVisualTypes;
+    item.pages = {
+      ...item.pages,
+      uncheckedVisualTypes: [...others, ...open],
+      sealProgress: searched.includes('seal') ? sealProgress : item.pages.sealProgress,
+    };
+    await keepOpenChecks(item);
+    documents.markChanged(item);
   }
 
   /** The pictures count as read afterwards, so what they hold of the types already chosen is taken too. */
@@ -144,7 +183,14 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
           ids.filter((id) => present.has(id)),
         );
 
-        showSuccessNotice(item, addTypeReport(restored, countLive() - known, ids));
+        const added = countLive() - known;
+        const unchecked = ids.filter((id) => isUnchecked(item, id));
+        if (unchecked.length > 0)
+          showToast(`${choiceLabels(unchecked)}自动检查未完成，请以人工检查结果为准`, 'warning');
+        const checked = ids.filter((id) => !unchecked.includes(id));
+        if (restored + added > 0 || checked.length > 0)
+          showSuccessNotice(item, addTypeReport(restored, added, checked));
+        else statuses.delete(item);
       } catch {
         statuses.delete(item);
         if (!signal.aborted) showToast('补充识别未完成，已保留当前人工审查修改；请稍后重试。', 'error');
@@ -213,7 +259,12 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     return liveEntitiesOf(item).length - before;
   }
 
-  function takePictureFindings(item: BatchItem, matches: readonly PIIMatch[]): void {
+  /** In the text beside the pictures the user has decided about some places, and those stay as they are. */
+  function takePictureFindings(item: BatchItem, found: readonly PIIMatch[]): void {
+    const decided = entitiesOf(item).filter((entity) => isDecidedEntity(entity) && !isPictureEntity(entity));
+    const isDecided = ({ position }: PIIMatch) =>
+      decided.some(({ startOffset, endOffset }) => startOffset < position.end && position.start < endOffset);
+    const matches = found.filter((match) => match.meta?.region === 'image_ocr' || !isDecided(match));
     item.detectedEntities = [...item.detectedEntities, ...matches];
     review.takeFindings(item, matches);
     dropTextsDeletedInProject(item);

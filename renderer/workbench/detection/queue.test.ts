@@ -11,6 +11,7 @@ import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { uncheckedNoteOf } from '../kinds/item-facts.ts';
 import { useContentNotice } from './content-notice.ts';
 import { useEntityScope } from './entity-scope.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
@@ -236,4 +237,66 @@ test('a check for faces in a Word file looks at its pictures', async () => {
   });
   await done;
   expect([liveTexts(item), item.docxImageScan.recognized]).toEqual([['张建国', '王芳'], true]);
+});
+
+test('a picture that is read explains the text beside it, and later searches read it too', async () => {
+  const page = startPage();
+  const picture = { path: 'word/media/image1.png', width: 9, height: 9 };
+  const docxImageScan = { count: 1, candidates: [{ ...picture, size: 9 }] };
+  const item = await reviewed(page, result([found('张建国'), found('李小明')], { docxImageScan }));
+  useActiveReview().editFindings(item, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity) =>
+      entity.text === '李小明' ? { ...entity, deleted: true } : entity,
+    ),
+  }));
+  const originalText = `${TEXT}\n[图片OCR] 王芳 A1234567`;
+  const inPicture = (text: string, type?: string) => ({
+    ...found(text, type, originalText),
+    meta: { region: 'image_ocr' },
+  });
+  const answerWith = async (matches: PIIMatch[]) =>
+    (await page.next(PICTURES)).answer({
+      ...result(matches, { originalText, docxImageScan }),
+      success: true,
+      docxStructuredInput: null,
+      canonicalDocument: null,
+    });
+  const further = useFurtherRecognition();
+  const reading = further.recognizeDocxImages(item);
+  const inText = [found('张建国'), found('被告李小明'), found('13812345678', 'bank_card')];
+  await answerWith([...inText, inPicture('王芳')]);
+  await reading;
+  expect(liveTexts(item)).toEqual(['张建国', '13812345678', '王芳']);
+
+  const adding = further.addEntityTypes(item, ['cert_no']);
+  await answerWith([...inText, inPicture('王芳'), inPicture('A1234567', 'cert_no')]);
+  await adding;
+  expect(liveTexts(item)).toEqual(['张建国', '13812345678', '王芳', 'A1234567']);
+});
+
+test('a search for signatures says when it has failed, and one that succeeds takes the warning back', async () => {
+  const page = startPage();
+  const file = { name: '签字页.png', size: 1, type: '.png', sourceRef: { id: 'a', fileName: '签字页.png' } };
+  useDocuments().reviewing = true;
+  const [item] = useDocuments().add([createBatchItem(file, 'image')]);
+  item.detectStatus = 'ready';
+  useActiveReview().takeFindings(item, [], { isFinal: true });
+  const further = useFurtherRecognition();
+  for (const [uncheckedVisualTypes, note] of [
+    [['signature'], '手写签名自动检查未完成'],
+    [undefined, ''],
+  ] as const) {
+    const done = further.addEntityTypes(item, ['signature']);
+    (await page.next(DETECT)).answer(
+      result([], { uncheckedVisualTypes: uncheckedVisualTypes && [...uncheckedVisualTypes] }),
+    );
+    await done;
+    expect(uncheckedNoteOf(item)).toContain(note);
+    expect([item.pages.uncheckedVisualTypes.length > 0, !further.addTypeStatusOf(item)]).toEqual([
+      note !== '',
+      note !== '',
+    ]);
+  }
+  expect(page.toasts()).toEqual([expect.stringContaining('手写签名自动检查未完成')]);
 });

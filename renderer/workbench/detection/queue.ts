@@ -167,7 +167,7 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
       if (isForAssistant) await prepareJobSettings(item);
       const failure = await DOCUMENT_KINDS.excel.recognise({
         item,
-        request: requests.tableRequestFor(item),
+        request: { ...requests.tableRequestFor(item), acceptsRulesAlone: !isForAssistant },
         // "其他" has no box to tick: it is what the user's own rules ask for.
         enabledTypes: [...scope.tableTypeIdsFor(item).map((id) => (id === 'name' ? 'name_cn' : id)), 'other'],
         amounts: amountDisplayOf(resolveItemProfile(item)),

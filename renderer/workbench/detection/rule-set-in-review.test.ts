@@ -290,3 +290,31 @@ test.each<
   await offered;
   expect(live(word)).toEqual(masked);
 });
+
+test('in a table that only the back end reads, a black list wins over a deletion for as long as it holds', async () => {
+  const page = startPage();
+  const book = { sheets: [emptySheet('1', '表', '')], paged: true };
+  const table = add('流水.xlsx', 'excel', {
+    excelDocument: { sessionId: 's', book } as unknown as BatchItem['excelDocument'],
+  });
+  const deleted = ['王五', '李四'].map((text, index) => ({
+    ...mark(`A${index + 1}`, text, 0, 'name_cn'),
+    deleted: true,
+  }));
+  useActiveReview().editSheet(table, (draft) => ({ ...draft, entities: deleted }));
+  async function runFinds(): Promise<void> {
+    const entities = ['王五', '李四'].map((text, index) => mark(`A${index + 1}`, text, 0, 'name_cn'));
+    const run = await page.next('excel:detect');
+    run.answer({ success: true, entities, automaticDetectionIncomplete: false });
+    await expect.poll(() => table.detectStatus).toBe('ready');
+  }
+  const list = ruleSet(['forceDetect', 'name_cn', '王五']);
+  const report = useRuleSetInReview().use(list);
+  await runFinds();
+  expect(await report).toBe('新增脱敏 1 处，其中 1 处此前被删除，1 份表格正在重新识别');
+  expect([live(table), findings(table, true)]).toEqual([['name_cn 王五'], ['name_cn 李四']]);
+
+  void useRuleSetInReview().use(null);
+  await runFinds();
+  expect([live(table), findings(table, true)]).toEqual([[], ['name_cn 李四', 'name_cn 王五']]);
+});

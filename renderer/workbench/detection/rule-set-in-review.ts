@@ -4,7 +4,10 @@ import { shallowRef, watch } from 'vue';
 import { dataOf, pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { excelMarkIdentityKey } from '#renderer/views/sheet-review/draft/marks.ts';
 import { reopenRecognition } from '#renderer/views/sheet-review/draft/recognition-updates.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { RuleEntryV1, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import { type BatchItem, isBeingDetected, isSpreadsheet } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -37,10 +40,35 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
   /** Lists that some document may still have been read under. */
   let earlier: (RuleSetV1 | null)[] = [];
 
-  /** Only the back end reads a large table; a new run keeps what the user has decided. */
-  function readAgain(item: BatchItem): void {
-    review.editSheet(item, reopenRecognition);
+  /** Of large tables: what the user had deleted, and the list in force masks all the same. */
+  const regained = new WeakMap<BatchItem, readonly TableEntity[]>();
+
+  /**
+   * Only the back end reads a large table. The new run keeps what the user has decided, but the list wins over an earlier
+   * deletion, which comes back when the list goes. Answers how many it wins over.
+   */
+  function readAgain(item: BatchItem): number {
+    const listed = new Set(
+      rules.inForce?.entries.flatMap(({ enabled, kind, pattern }) =>
+        enabled && kind === 'forceDetect' ? normalizeRuleMatchText(pattern) : [],
+      ),
+    );
+    const isListed = ({ text }: TableEntity) => listed.has(normalizeRuleMatchText(text));
+    const earlier = regained.get(item) ?? [];
+    const returning = earlier.filter((mark) => !isListed(mark));
+    const places = new Set(returning.map(excelMarkIdentityKey));
+    let overruled: readonly TableEntity[] = [];
+    review.editSheet(item, (draft) => {
+      overruled = draft.entities.filter((mark) => mark.deleted && isListed(mark));
+      const going = new Set(overruled);
+      const staying = draft.entities.filter(
+        (mark) => !going.has(mark) && (mark.manual || !places.has(excelMarkIdentityKey(mark))),
+      );
+      return reopenRecognition({ ...draft, entities: [...staying, ...returning] });
+    });
+    regained.set(item, [...earlier.filter(isListed), ...overruled]);
     void queue.enqueue([item]);
+    return overruled.length;
   }
 
   /** A table of a review file is opened when it is first looked at. */
@@ -81,7 +109,9 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
         continue;
       }
       if (item.excelDocument?.book.paged) {
-        readAgain(item);
+        const count = readAgain(item);
+        total.masked += count;
+        total.regained += count;
         total.readAgain++;
         continue;
       }

@@ -1,6 +1,12 @@
 // What detection has not looked at in a PDF file or a picture, so that a lack of findings there means nothing.
 
 import type { VisualType } from '#bridge/contract/visual-check.ts';
+import {
+  turnedPagesNote,
+  uncertainOcrPages,
+  uncertainPagesNote,
+} from '#renderer/review/pages/findings/doubtful-pages.ts';
+import { maskedPageEntities } from '#renderer/review/pages/findings/masked-entities.ts';
 import { visualIdOfDigest } from '#renderer/review/pages/tools/visual/visual-check-status.ts';
 import { largePagesNote, pageListLabel } from '#renderer/review/policy/recognition-progress.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
@@ -120,9 +126,28 @@ export function unreadNoteOf(item: BatchItem): string {
   return unclearNoteOf(item) || (isUnreadPicture ? '图片文字未能识别，请人工检查' : '');
 }
 
+export function turnedPagesNoteOf(item: BatchItem): string {
+  const { manualOnlyRotationPages = [], deletedPageNumbers = [] } = pageDraftOf(item) ?? {};
+  return turnedPagesNote(manualOnlyRotationPages.filter((page) => !deletedPageNumbers.includes(page)));
+}
+
+export function uncertainPagesNoteOf(item: BatchItem): string {
+  const draft = pageDraftOf(item);
+  if (!draft) return '';
+  const masked = () => maskedPageEntities(draft.entities, draft).entities;
+  return uncertainPagesNote(uncertainOcrPages(item.canonicalDocument?.warnings ?? [], masked));
+}
+
 /** Empty when all was looked at. */
 export function uncheckedPagesNoteOf(item: BatchItem): string {
   const unread = unreadKeptPagesOf(item).length;
-  if (unread > 0) return unreadNoteOf(item) || `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`;
-  return uncheckedMarksNoteOf(item) || traditionalNoteOf(item);
+  const unreadNote =
+    unread > 0 && (unreadNoteOf(item) || `仍有 ${unread} 页目标 OCR 未完成；请核对未识别范围`);
+  return [
+    unreadNote || uncheckedMarksNoteOf(item) || traditionalNoteOf(item),
+    turnedPagesNoteOf(item),
+    uncertainPagesNoteOf(item),
+  ]
+    .filter(Boolean)
+    .join('；');
 }

@@ -15,6 +15,7 @@ import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { entityStatsOf, tokenCollisionsOf } from '../kinds/export/export-plan.ts';
+import { emptyPageDraft } from '../kinds/pages/page-kind.ts';
 import { useLeaving } from '../review-file/leaving.ts';
 import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useExport } from './export.ts';
@@ -432,6 +433,14 @@ const UNREAD_TABLE: Partial<BatchItem> = {
   reviewDraft: { ...createExcelReviewDraft(), automaticDetectionIncomplete: true },
 };
 
+const TURNED_PAGE: Partial<BatchItem> = {
+  fileKind: 'pdf',
+  reviewDraft: {
+    ...emptyPageDraft('pdf', { profile: null, mode: 'default_star' }),
+    manualOnlyRotationPages: [1],
+  },
+};
+
 describe('a batch', () => {
   test.each<[string, Partial<BatchItem>, string]>([
     [
@@ -452,6 +461,7 @@ describe('a batch', () => {
     ['rules that could not be read', { missingRulePacks: ['金融'] }, '仅应用已有遮盖'],
     ['names that the model has not looked for', { hasOnlyRules: true }, '仅应用已有遮盖'],
     ['cells that nothing has read', UNREAD_TABLE, '仅应用已有遮盖'],
+    ['a page that has lost its marks when it was turned', TURNED_PAGE, '仅应用已有遮盖'],
   ])('opens its dialog only when the user has confirmed %s', async (_, changes, description) => {
     const { items, exporting, batch } = start(['a.docx', 'b.docx']);
     Object.assign(items[0], changes);

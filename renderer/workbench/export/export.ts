@@ -32,8 +32,8 @@ import {
   confirmSharedTokens,
   confirmUncheckedParts,
   confirmUncheckedSeals,
+  confirmUnexaminedDocuments,
   confirmUnlocated,
-  confirmUnreadDocuments,
   confirmUnrecognizedImages,
 } from './settings/questions.ts';
 import { useReadableTexts } from './settings/readable-texts.ts';
@@ -91,9 +91,9 @@ export const useExport = defineStore('workbench-export', () => {
     try {
       const items = documents.batchItems;
       return (
-        // An assistant gets none of them.
-        (aiJob.aiHandOffPending || (await confirmUnreadDocuments(items))) &&
-        (await confirmUncheckedSeals(items)) &&
+        // Before an assistant gets anything, one question names all of it.
+        (aiJob.aiHandOffPending ||
+          ((await confirmUnexaminedDocuments(items)) && (await confirmUncheckedSeals(items)))) &&
         (await confirmChangedOriginals(items))
       );
     } finally {

@@ -6,8 +6,10 @@ import { expect, test, vi } from 'vitest';
 import type { ApplyResult } from '#bridge/contract/export.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { writeReports } from '#main/service/reports/report-channel.ts';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PdfSourceRole } from '#shared/pdf/source-page.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
@@ -28,7 +30,9 @@ interface Gap {
   kind: ReviewableKind;
   point: string;
   item?: Partial<BatchItem>;
+  draft?: Partial<PageReviewDraft>;
   isTableOpen?: true;
+  foundIn?: PdfSourceRole;
   result?: Partial<ApplyResult>;
 }
 
@@ -59,13 +63,32 @@ const GAPS: Gap[] = [
     point: '文字未能可靠识别',
   },
   { name: '8.png', kind: 'image', ...NO_NAMES },
+  {
+    name: '13.pdf',
+    kind: 'pdf',
+    draft: { manualOnlyRotationPages: [1], deletedPageNumbers: [2] },
+    point: '旋转的页面未重新识别',
+  },
+  {
+    name: '14.pdf',
+    kind: 'pdf',
+    item: {
+      canonicalDocument: {
+        units: [{}],
+        text: TEXT,
+        warnings: ['page-1:native_visual_text_conflict'],
+      } as never,
+    },
+    foundIn: 'uncertain_ocr',
+    point: '部分页面的文字识别存在差异',
+  },
   { name: '9.xlsx', kind: 'excel', ...OPEN_TABLE },
   { name: '10.csv', kind: 'excel', ...OPEN_TABLE },
   { name: '11.xlsx', kind: 'excel', ...NO_PACKS },
 ];
 const CLEAN: Gap = { name: '12.docx', kind: 'docx', point: '' };
 
-function findingOf(original: string): PIIMatch {
+function findingOf(original: string, pdfSourceRole?: PdfSourceRole): PIIMatch {
   const start = TEXT.indexOf(original);
   const bbox = { x: 10, y: 10 + start * 20, width: 60, height: 12, pageNumber: 1 };
   return {
@@ -75,11 +98,11 @@ function findingOf(original: string): PIIMatch {
     confidence: 0.9,
     position: { start, end: start + original.length },
     pageNumber: 1,
-    meta: { bbox, bboxCoordinateSpace: 'pdf-page-top' },
+    meta: { bbox, bboxCoordinateSpace: 'pdf-page-top', pdfSourceRole },
   };
 }
 
-function add({ name, kind, item: changes, isTableOpen }: Gap): BatchItem {
+function add({ name, kind, item: changes, draft: decided, isTableOpen, foundIn }: Gap): BatchItem {
   const sourceRef = { id: name, fileName: name };
   const file = { name, path: `/案件/${name}`, size: 1, type: name.slice(name.indexOf('.')), sourceRef };
   const item = createBatchItem(file, kind);
@@ -94,7 +117,9 @@ function add({ name, kind, item: changes, isTableOpen }: Gap): BatchItem {
     review.editSheet(item, (draft) => ({ ...draft, automaticDetectionIncomplete: isTableOpen === true }));
     return item;
   }
-  review.takeFindings(item, ['张建国', '李小明'].map(findingOf), { isFinal: true });
+  const findings = ['张建国', '李小明'].map((text) => findingOf(text, foundIn));
+  review.takeFindings(item, findings, { isFinal: true });
+  if (decided) review.editReview(item, (draft) => ({ ...draft, ...decided }) as never);
   return item;
 }
 
@@ -166,7 +191,7 @@ test('the dialog, the report and the proof name the same gaps, and only what was
     expect(row).toContain(point ? `需人工核查</span><ul><li>${point}</li>` : '✓ 成功');
     expect(proof).toContain(point);
   }
-  expect(proof).toContain('**成功处理**: 1\n- **需人工核查**: 11');
+  expect(proof).toContain('**成功处理**: 1\n- **需人工核查**: 13');
   expect(html).toContain('1 处按用户选择保留原文');
   expect(html + proof).not.toMatch(/张建国|李小明/);
 });

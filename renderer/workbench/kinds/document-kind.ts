@@ -18,12 +18,6 @@ import type { TablePlan } from './tables/table-plan.ts';
 /** Kinds whose export mode is set together. */
 export type ModeScope = 'docx' | 'visual' | 'markdown';
 
-/** For the user, who may go back. */
-export interface UnreadQuestion {
-  title: string;
-  text: string;
-}
-
 /**
  * What the user relies on with every document, and how each kind keeps it. All members are required, so that what is
  * added for one kind is answered for the others.
@@ -56,12 +50,6 @@ export interface AnyKind<Draft extends ReviewDraft = ReviewDraft> {
   uncheckedNote(item: BatchItem): string;
   /** Pictures that would leave, and whose text can still be read before. */
   unreadPictures(item: BatchItem): number;
-
-  // Asked about: what would leave as it is, since nothing has read it.
-  /** It would leave with hardly a mask. */
-  isUnread(item: BatchItem): boolean;
-  /** null: all that could be read was. */
-  unreadQuestion(item: BatchItem): Promise<UnreadQuestion | null>;
 
   // Masked: in which ways, and as which files.
   modeScope: ModeScope;

@@ -8,7 +8,7 @@ import {
 } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
-import { type BatchItem, sheetDraftOf } from '../documents/batch-item.ts';
+import { sheetDraftOf } from '../documents/batch-item.ts';
 import { formatExcelRecognitionProgress } from '../documents/recognition-text.ts';
 import { EXCEL_AUDIT } from './audit/sheets.ts';
 import type { TableKind } from './document-kind.ts';
@@ -16,8 +16,6 @@ import { restoreExcelDocument, storeExcelDocument } from './stored/excel.ts';
 import { outputFormatsOf, setExcelOutputFormat } from './tables/output-format.ts';
 import { recogniseTable } from './tables/recognise-table.ts';
 import { buildTablePlan } from './tables/table-plan.ts';
-
-const isUnread = (item: BatchItem) => sheetDraftOf(item)?.automaticDetectionIncomplete === true;
 
 export const EXCEL: TableKind = {
   label: '表格（XLSX / CSV）',
@@ -40,14 +38,6 @@ export const EXCEL: TableKind = {
   },
   // Nothing reads them. The result of an export says how many have left.
   unreadPictures: () => 0,
-  isUnread,
-  unreadQuestion: async (item) =>
-    isUnread(item)
-      ? {
-          title: '表格未完成自动识别',
-          text: '未识别范围内的敏感内容不会被脱敏。请先继续识别，或确认已经人工审查后再导出。',
-        }
-      : null,
 
   emptyDraft: ({ excelDocument }, { profile, mode }) => ({
     ...createExcelReviewDraft(excelDocument?.book),

@@ -26,7 +26,5 @@ export const textKind = (kind: KindExport<TextReviewDraft>) =>
     recognitionState,
     // One finding may hide under another.
     countMarks: (item, listed) => getRenderableEntities(listed(), kind.reviewedText(item)).entities.length,
-    isUnread: () => false,
-    unreadQuestion: async () => null,
     export: kind,
   }) satisfies Partial<DocumentKind<TextReviewDraft>>;

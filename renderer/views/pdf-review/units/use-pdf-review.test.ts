@@ -2,11 +2,12 @@ import { createPinia, setActivePinia } from 'pinia';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope, nextTick, shallowReactive } from 'vue';
 import type { IncomingEntity, ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
+import { uncertainOcrPages } from '#renderer/review/pages/findings/doubtful-pages.ts';
 import type { PdfReviewProps } from '#renderer/review/pages/page-review-contract.ts';
 import { manualEntity } from '#renderer/review/pages/tools/manual-entity.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { idsOf } from '#tests/helpers/review-entities.ts';
-import { processingBannerOf, uncertainOcrPages } from './run-display.ts';
+import { processingBannerOf } from './run-display.ts';
 import { usePdfReview } from './use-pdf-review.ts';
 
 const boxAt = (pageNumber: number, x = 0, y = 0) => ({ pageNumber, x, y, width: 40, height: 10 });
@@ -284,6 +285,6 @@ describe('the notices', () => {
   it('name a page as uncertain only when it holds such a finding', () => {
     const pdf = open([found('a', '张三', 1), found('b', '李四', 2, { pdfSourceRole: 'uncertain_ocr' })]);
     const warnings = [1, 2].map((page) => `page-${page}:native_visual_text_conflict`);
-    expect(uncertainOcrPages([...warnings, 'other'], pdf.findings.masked.value)).toEqual([2]);
+    expect(uncertainOcrPages([...warnings, 'other'], () => pdf.findings.masked.value)).toEqual([2]);
   });
 });

@@ -1,6 +1,8 @@
-import { expect, test, vi } from 'vitest';
-import type { ApplyAnswer, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import { describe, expect, test, vi } from 'vitest';
+import type { TableExportResult } from '#bridge/contract/excel.ts';
+import type { ApplyAnswer, ApplyResult, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
@@ -11,6 +13,7 @@ import {
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { NOTHING_READ } from '#renderer/workbench/documents/page-reading.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import type { AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
@@ -26,7 +29,7 @@ const APPLY = 'desensitization:apply';
 const RELEASE = 'ai-collab:release-export';
 const FAIL = 'ai-collab:fail';
 const TEXT = '张建国，李小明';
-const KINDS: Record<string, ReviewableKind> = { docx: 'docx', pdf: 'pdf', csv: 'excel' };
+const KINDS: Record<string, ReviewableKind> = { docx: 'docx', pdf: 'pdf', png: 'image', csv: 'excel' };
 
 const OPTIONS: AiCollabRedactionOptions = {
   executionMode: 'human_review',
@@ -60,15 +63,15 @@ const extensionOf = (name: string) => name.slice(name.lastIndexOf('.') + 1);
 function placesOf(name: string): AiCollabPreparedExport {
   const own = `/给助手/${name}`;
   const markdown = own.replace(/\w+$/, 'md');
-  const isPdf = extensionOf(name) === 'pdf';
+  const isPage = ['pdf', 'png'].includes(extensionOf(name));
   return {
     outputDir: '/给助手',
-    outputPath: isPdf ? markdown : own,
+    outputPath: isPage ? markdown : own,
     markdownOutputPath: markdown,
     originalOutputPath: own,
-    safeName: isPdf ? 'v1.md' : `v1.${extensionOf(name)}`,
+    safeName: isPage ? 'v1.md' : `v1.${extensionOf(name)}`,
     reviewOutputPath: '/私有/j.qav',
-    ...(isPdf && { visualFallbackOutputPath: own }),
+    ...(isPage && { visualFallbackOutputPath: own }),
   };
 }
 
@@ -123,7 +126,7 @@ function add(name: string, detectStatus: BatchItem['detectStatus'], withPlaces: 
     const entityAt = { ...place, start: 0, end: 3 };
     review.editSheet(item, (draft) => ({ ...draft, entities: [manualMark(draft, entityAt)] }));
   } else {
-    const findings = ['张建国', '李小明'].map((text) => found(text, fileKind === 'pdf' && withPlaces));
+    const findings = ['张建国', '李小明'].map((text) => found(text, fileKind !== 'docx' && withPlaces));
     review.takeFindings(item, findings, { isFinal: true });
   }
   return item;
@@ -356,7 +359,10 @@ test('the assistant and the user are told what nobody has examined, and how much
       entity.text === '李小明' ? { ...entity, deleted: true } : entity,
     ),
   }));
-  await useExport().requestExport();
+  const done = useExport().requestExport();
+  await expect.poll(() => useConfirmStore().active).not.toBeNull();
+  useConfirmStore().confirm();
+  await done;
   expect(page.calls('ai-collab:report-statistics').at(-1)?.statistics).toMatchObject({
     openPoints: ['部分必遮内容未识别'],
     leftReadable: 1,
@@ -371,28 +377,72 @@ test('what nobody could mask does not leave by itself', async () => {
   expect(page.calls(FAIL)).toEqual([{ jobId: '乙.pdf', failureCode: 'RECOGNITION_INCOMPLETE' }]);
 });
 
-test.each([
-  ['automatic', '台账.csv'],
-  ['human_review', undefined],
-] as const)(
-  'after an %s run the pictures of a workbook, which nothing reads, keep back %s',
-  async (executionMode, kept) => {
-    const exported = ({ outputPath }: { outputPath?: string }) =>
-      ({
-        success: true,
-        outputPath,
-        mappingCount: 1,
-        replaced: 1,
-        leftovers: [],
-        uncheckedImages: 1,
-      }) as never;
-    const { page, items } = start({ '台账.csv': 'ready' }, { executionMode }, { 'excel:export': exported });
-    await takeAskedOptions(items[0]);
-    await useExport().requestExport();
-    expect(page.calls(FAIL).map(({ jobId }) => jobId)).toEqual(kept ? [kept] : []);
-    expect(page.calls(RELEASE)).toHaveLength(kept ? 0 : 1);
+interface Gap {
+  name: string;
+  result?: Partial<ApplyResult>;
+  table?: Partial<TableExportResult>;
+  item?: Partial<BatchItem>;
+  draft?: Partial<PageReviewDraft>;
+}
+
+const GAPS: Record<string, Gap> = {
+  '1 个嵌入文件': {
+    name: '甲.docx',
+    result: { unexaminedContent: { embeddedFiles: 1, chartsWithNumbers: 0 } },
   },
-);
+  '1 张图片': { name: '甲.docx', result: { uncheckedImages: 1 } },
+  '1 张图片未经检查': { name: '台账.csv', table: { uncheckedImages: 1 } },
+  嵌入对象: { name: '台账.csv', table: { leftovers: [{ place: '嵌入对象', texts: [] }] } },
+  繁体字: { name: '乙.png', item: { documentText: '這個國家對於時間的說明' } },
+  旋转的页面: { name: '乙.pdf', draft: { manualOnlyRotationPages: [1] } },
+  手写签名: { name: '乙.pdf', item: { pages: { ...NOTHING_READ, uncheckedVisualTypes: ['signature'] } } },
+  // What was emptied tells nothing.
+  '': { name: '甲.docx', result: { emptiedFiles: 1 } },
+};
+const REFUSED = { released: 0, failures: ['RECOGNITION_INCOMPLETE'], prepared: 1 };
+const RELEASED = { released: 1, failures: [], prepared: 1 };
+/** Making the places ready anew takes away what was written there. */
+const TAKEN_BACK = { released: 0, failures: [], prepared: 2 };
+
+describe.each(Object.entries(GAPS))('“%s” that nobody has examined leaves', (title, gap) => {
+  test.each([
+    ['never by itself', 'automatic', undefined, title ? REFUSED : RELEASED],
+    ['when the user says so', 'human_review', 'confirm', RELEASED],
+    ['not when he goes back', 'human_review', 'cancel', title ? TAKEN_BACK : RELEASED],
+  ] as const)('%s', async (_, executionMode, answer, outcome) => {
+    const { page, items } = start(
+      { [gap.name]: 'ready' },
+      { executionMode },
+      {
+        [APPLY]: (request) => {
+          const answered = written(request);
+          return answered.success ? { ...answered, result: { ...answered.result, ...gap.result } } : answered;
+        },
+        'excel:export': ({ outputPath }) =>
+          ({ success: true, outputPath, mappingCount: 1, replaced: 1, leftovers: [], ...gap.table }) as never,
+        'workspace:save': ({ snapshot, filePath }) => {
+          const { projectId, contentRevision } = snapshot as { projectId: string; contentRevision: number };
+          const data = { projectId, savedRevision: contentRevision, filePath, format: 'v2' };
+          return { success: true, data } as never;
+        },
+      },
+    );
+    await takeAskedOptions(items[0]);
+    Object.assign(items[0], gap.item);
+    if (gap.draft) useActiveReview().editReview(items[0], (draft) => ({ ...draft, ...gap.draft }) as never);
+    const done = useExport().requestExport();
+    if (answer && title) {
+      await expect.poll(() => useConfirmStore().active?.details?.[0].value).toContain(title);
+      useConfirmStore()[answer]();
+    }
+    await done;
+    expect({
+      released: page.calls(RELEASE).length,
+      failures: page.calls(FAIL).map(({ failureCode }) => failureCode),
+      prepared: page.calls('ai-collab:prepare-export').length,
+    }).toEqual(outcome);
+  });
+});
 
 test('in unified mode one person has one asked name, and the batch is bound to the table of the project', async () => {
   const { page, items } = start(

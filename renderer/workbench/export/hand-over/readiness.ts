@@ -1,5 +1,5 @@
-// Which documents may go to the assistant. A gap in the recognition is a gap in the masks, and once the document is
-// out nobody can close it.
+// Which documents may be written for the assistant. What nobody has looked at in the written files is known only then
+// (`release.ts`).
 
 import { assessAiDeliveryReadiness } from '#renderer/review/policy/delivery-checks.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
@@ -8,7 +8,7 @@ import { useFurtherRecognition } from '#renderer/workbench/detection/further-rec
 import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
-import { uncheckedMarksOf, unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
@@ -24,11 +24,8 @@ function reasonOfRecognition(item: BatchItem): string | undefined {
   return answer.ready ? undefined : answer.reason;
 }
 
-/** In an automatic run nobody closes the gaps that are left to the user's eyes otherwise. */
-async function reasonOfUnseenParts(item: BatchItem): Promise<string | undefined> {
-  if (item.missingRulePacks.length > 0) return '部分必遮内容未识别，本文件不自动交付 AI';
-  const marks = await uncheckedMarksOf(item);
-  if (marks) return `${marks}自动检查未完成，本文件不自动交付 AI`;
+/** In an automatic run nobody else has them read. */
+async function reasonOfUnreadPictures(item: BatchItem): Promise<string | undefined> {
   const { unreadPictures } = kindOf(item);
   if (unreadPictures(item) === 0) return undefined;
   await useFurtherRecognition().recognizeDocxImages(item);
@@ -69,7 +66,7 @@ export async function documentsToHandOver(): Promise<BatchItem[] | null> {
       }
       reason = undefined;
     }
-    if (aiJob.aiAutomaticSecureReview) reason ??= await reasonOfUnseenParts(item);
+    if (aiJob.aiAutomaticSecureReview) reason ??= await reasonOfUnreadPictures(item);
     const mustComeBack = job.redactionOptions?.taskMode === 'ai_process_restore';
     if (mustComeBack && !exportModeFlags(askedModeOf(item)).pseudonym)
       reason ??= '不可逆遮罩无法完整回填，请改用假名化';

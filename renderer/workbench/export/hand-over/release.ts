@@ -8,6 +8,7 @@ import {
   runWithVisualFallback,
 } from '#renderer/review/policy/delivery-checks.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
@@ -18,6 +19,7 @@ import { isFuzzedAmount } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
 import { type ExportNotice, leavesReadableText } from '../result/export-notices.ts';
 import { type ExportedDocument, openPointsOf } from '../result/export-result.ts';
+import { UNREAD_TABLE } from '../result/unexamined.ts';
 import { WRITE_UNCONFIRMED } from '../write/unconfirmed-write.ts';
 import type { ConfirmedDocument, WriteRun } from '../write/write-documents.ts';
 import { useFormerCopies } from './former-copies.ts';
@@ -76,6 +78,29 @@ function readableTextReason(notices: readonly ExportNotice[]): string {
   return `脱敏文件中仍有已确认的内容可读（位置：${listed}），未交付 AI；请在原文件中修改后重试，或只要求 Markdown`;
 }
 
+const unexaminedTitlesOf = ({ notices }: ExportedDocument): string =>
+  notices.flatMap(({ isUnexamined, title }) => (isUnexamined ? title : [])).join('、');
+
+/** Who has reviewed what was found may not know what nothing has looked at. */
+async function mayLeaveUnexamined(deliveries: readonly Delivery[]): Promise<boolean> {
+  const details = deliveries.flatMap(({ document: { item }, written }) => {
+    const titles = unexaminedTitlesOf(written);
+    // Of a table without any other gap the user has just said that he has looked at it.
+    return titles && titles !== UNREAD_TABLE ? { label: '文档', value: `${item.file.name}：${titles}` } : [];
+  });
+  if (details.length === 0) return true;
+  const answer = await useConfirmStore().open({
+    title: '部分内容未经检查',
+    description: '以下内容将按原样交给 AI，其中可能有未脱敏的信息。请先返回审查并人工检查，确认后再交付。',
+    details,
+    confirmText: '已人工检查，继续交付',
+    cancelText: '返回审查',
+    variant: 'warning',
+    prefersCancel: true,
+  });
+  return answer === true;
+}
+
 async function deliveryOf(
   document: WrittenDocument,
   { items, failedItems }: WriteRun,
@@ -104,14 +129,9 @@ async function deliveryOf(
   // What the user is told to mend by hand before it goes out never goes out by itself.
   if (leavesReadableText(result.notices))
     throw codedError('TEXT_LEFT_READABLE', readableTextReason(result.notices));
-  // Nothing reads the pictures of a workbook, and after an automatic run nobody looks at them.
-  const { uncheckedImages } = result.report;
-  const isTable = plans.some((plan) => 'tableRequest' in plan);
-  if (isTable && uncheckedImages && useAiJob().aiAutomaticSecureReview)
-    throw codedError(
-      'RECOGNITION_INCOMPLETE',
-      `表格中有 ${uncheckedImages} 张图片未经检查，本文件不自动交付 AI；请改为人工审查，或只要求 Markdown`,
-    );
+  const unexamined = unexaminedTitlesOf(result);
+  if (unexamined && useAiJob().aiAutomaticSecureReview)
+    throw codedError('RECOGNITION_INCOMPLETE', `${unexamined}，本文件不自动交付 AI；请改为人工审查`);
   const mappingPath = result.mappingPath ?? document.tablePath;
   if (hasRestorableEntities(countRestorableEntities(plans.at(-1)!.matches)) && !mappingPath)
     throw codedError('INVALID_MAPPING', '受保护假名表未生成，不能交付 AI');
@@ -177,6 +197,13 @@ export async function releaseDocuments(
   }
   for (const document of documents)
     await attempt(document, async () => deliveries.push(await deliveryOf(document, run, writePages)));
+
+  if (!(await mayLeaveUnexamined(deliveries))) {
+    // They lie where the assistant reads. The places are made ready anew, and so without them.
+    for (const { document } of deliveries)
+      await pelno().aiCollab.prepareExport({ jobId: document.job.jobId });
+    return;
+  }
 
   const [first] = deliveries;
   if (first && aiJob.aiAutomaticSecureReview) await saveReviewFile(first.document.places.reviewOutputPath);

@@ -77,8 +77,6 @@ export async function prepareForAssistant(stage: Stage): Promise<PreparedBatch |
   const handOver = await stage('检查审查结果', 'user', () => prepareHandOver(confirmedOf));
   if (!handOver) return null;
   const { items, isAttended, target, release } = handOver;
-  const mayLeaveAsRead = () => !isAttended || confirmUnrecognizedImages(items);
-  if (!(await stage('等待图片识别提示确认', 'user', mayLeaveAsRead))) return null;
   if (!(await useReadableTexts().settleReadableTexts(stage, items, isAttended))) return null;
   if (!(await stage('等待表格公式确认', 'user', () => confirmFormulas(items, () => {})))) return null;
   const mayKeepTokens = () => settleClashingTokens(items, isAttended);

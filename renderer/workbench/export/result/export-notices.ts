@@ -14,7 +14,14 @@ export interface ExportNotice {
   text: string;
   /** The texts that are still readable. They are shown, and never logged or stored. */
   findings?: { text: string; place: string; count?: number }[];
+  /** It leaves as it was, and nobody has looked at it. */
+  isUnexamined?: true;
 }
+
+export const unexaminedNotice = (title: string, text: string): ExportNotice => ({
+  ...{ tone: 'warning', title, text },
+  isUnexamined: true,
+});
 
 const HIDDEN_DATA_NAMES: Record<Exclude<HiddenDataKind, 'linked-pictures'>, string> = {
   properties: '文档属性（作者、单位等）',
@@ -44,6 +51,7 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
   const { embeddedFiles, chartsWithNumbers } = result.unexaminedContent ?? {};
   const notices: ExportNotice[] = [];
   const warn = (title: string, text: string) => notices.push({ tone: 'warning', title, text });
+  const warnOfUnexamined = (title: string, text: string) => notices.push(unexaminedNotice(title, text));
 
   if (result.unmaskedFindings?.length) {
     notices.push({
@@ -58,13 +66,13 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
     });
   }
   if (result.hasUncheckedMasks) {
-    warn(
+    warnOfUnexamined(
       '遮盖是否完整未能核对',
       '这份文件没有可供核对的文字识别结果。请打开导出文件，检查遮盖处是否露出文字，其他位置是否还有相同内容。',
     );
   }
   if (uncheckedImages) {
-    warn(
+    warnOfUnexamined(
       `${uncheckedImages} 张图片未经检查`,
       '图片中可能有姓名、证件、签名或印章。请人工查看，或返回审查识别图片文字、选择移除图片后重新导出。',
     );
@@ -79,13 +87,13 @@ export function exportNoticesOf(result: Partial<ApplyResult>): ExportNotice[] {
     );
   }
   if (embeddedFiles) {
-    warn(
+    warnOfUnexamined(
       `${embeddedFiles} 个嵌入文件未经完整检查`,
       '附件、嵌入对象或图表背后的数据表中，只处理了您已确认的内容；其余内容保持原样，请人工核查。',
     );
   }
   if (chartsWithNumbers) {
-    warn(
+    warnOfUnexamined(
       `${chartsWithNumbers} 个图表的数值未经检查`,
       '图表的文字已检查，数值保持原样；如涉及金额等敏感数据，请人工处理。',
     );

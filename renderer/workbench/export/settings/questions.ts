@@ -4,17 +4,11 @@ import { summarizeUnlocatedEntities } from '#renderer/review/model/entities/page
 import { type ConfirmDetail, useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { changedSinceImport } from '#renderer/workbench/documents/sources.ts';
-import {
-  lacksSealCheck,
-  largePagesNoteOf,
-  missingRulesNoteOf,
-  ONLY_RULES,
-  onlyRulesNoteOf,
-} from '#renderer/workbench/documents/unchecked-parts.ts';
+import { lacksSealCheck, largePagesNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { TokenCollision } from '#renderer/workbench/kinds/export/export-plan.ts';
-import { uncheckedNoteOf } from '#renderer/workbench/kinds/item-facts.ts';
+import { unexaminedNoticesOf } from '../result/unexamined.ts';
 import type { ConfirmedDocument } from '../write/write-documents.ts';
 import { useUnlocatedGate } from './unlocated-gate.ts';
 
@@ -76,7 +70,7 @@ const ask = async (title: string, description: string, confirmText: string, canc
   (await useConfirmStore().open({ title, description, confirmText, cancelText, variant: 'warning' })) ===
   true;
 
-const confirmUnread = async (title: string, description: string, details?: ConfirmDetail[]) =>
+const confirmUnexamined = async (title: string, description: string, details?: ConfirmDetail[]) =>
   (await useConfirmStore().open({
     title,
     description,
@@ -97,18 +91,19 @@ export async function confirmUncheckedSeals(items: readonly BatchItem[]): Promis
   return count === 0 || confirmSeals(text);
 }
 
-/** As above: documents that would leave with hardly a mask, because nothing has read them. */
-export async function confirmUnreadDocuments(items: readonly BatchItem[]): Promise<boolean> {
-  const unread = items.filter(
-    (item) =>
-      item.detectStatus === 'ready' &&
-      (item.hasOnlyRules || item.missingRulePacks.length > 0 || kindOf(item).isUnread(item)),
-  );
-  if (unread.length === 0) return true;
-  return confirmUnread(
+/** As above, of what else nobody has looked at. */
+export async function confirmUnexaminedDocuments(items: readonly BatchItem[]): Promise<boolean> {
+  const details = items
+    .filter(({ detectStatus }) => detectStatus === 'ready')
+    .flatMap((item) => {
+      const texts = unexaminedNoticesOf(item).map(({ text }) => text);
+      return texts.length > 0 ? { label: '文档', value: `${item.file.name}：${texts.join('')}` } : [];
+    });
+  if (details.length === 0) return true;
+  return confirmUnexamined(
     '部分文档未完整识别',
     '以下文档仅应用已有遮盖，其余内容保留原样。请先重新识别或人工检查，确认后再导出。',
-    unread.map((item) => ({ label: '文档', value: `${item.file.name}：${uncheckedNoteOf(item)}` })),
+    details,
   );
 }
 
@@ -117,12 +112,10 @@ export async function confirmUncheckedParts(item: BatchItem): Promise<boolean> {
   const wayOut = item.pages.sealProgress ? '请先补检印章，或人工检查并标注' : '请人工检查，并标注';
   const sealText = largePagesNoteOf(item) || `印章自动检查未完成。${wayOut}遗漏印章后继续导出。`;
   if (lacksSealCheck(item) && !(await confirmSeals(sealText))) return false;
-  const onlyRules = onlyRulesNoteOf(item);
-  if (onlyRules && !(await confirmUnread(ONLY_RULES, `${onlyRules}。建议先重新识别。`))) return false;
-  const missingRules = missingRulesNoteOf(item);
-  if (missingRules && !(await confirmUnread('部分必遮内容未识别', `${missingRules}。`))) return false;
-  const question = await kindOf(item).unreadQuestion(item);
-  return !question || confirmUnread(question.title, question.text);
+  const notices = unexaminedNoticesOf(item);
+  if (notices.length === 0) return true;
+  const title = notices.length === 1 ? notices[0].title : '部分内容未完整识别';
+  return confirmUnexamined(title, notices.map(({ text }) => text).join(''));
 }
 
 /** Who chooses to draw the boxes is taken to the first finding that lacks one. */

@@ -10,7 +10,7 @@ import { codeOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { TableLeftover } from '#shared/tables/workbook.ts';
 import { isObject, textOf } from '#shared/unknown-values.ts';
-import type { ExportNotice } from '../result/export-notices.ts';
+import { type ExportNotice, unexaminedNotice } from '../result/export-notices.ts';
 import type { ExportedDocument } from '../result/export-result.ts';
 import { countLeftReadable, leftReadableNoticesOf } from '../result/left-readable.ts';
 import { unexaminedNoticesOf } from '../result/unexamined.ts';
@@ -41,19 +41,21 @@ function leftoverNoticesOf(leftovers: readonly TableLeftover[], uncheckedImages:
     });
   }
   if (uncheckedImages > 0) {
-    notices.push({
-      tone: 'warning',
-      title: `${uncheckedImages} 张图片未经检查`,
-      text: '图片中可能有姓名、证件、签名或印章。请人工查看，或返回审查标记图片、改用仅值 XLSX 后重新导出。',
-    });
+    notices.push(
+      unexaminedNotice(
+        `${uncheckedImages} 张图片未经检查`,
+        '图片中可能有姓名、证件、签名或印章。请人工查看，或返回审查标记图片、改用仅值 XLSX 后重新导出。',
+      ),
+    );
   }
   const unread = places.filter(({ texts }) => texts.length === 0).map(({ place }) => place);
   if (unread.length > 0) {
-    notices.push({
-      tone: 'warning',
-      title: `${unread.join('、')}未经检查`,
-      text: '自动识别未读取这些位置，其中可能有未脱敏的内容。请人工核查，或改用仅值 XLSX 导出。',
-    });
+    notices.push(
+      unexaminedNotice(
+        `${unread.join('、')}未经检查`,
+        '自动识别未读取这些位置，其中可能有未脱敏的内容。请人工核查，或改用仅值 XLSX 导出。',
+      ),
+    );
   }
   return notices;
 }

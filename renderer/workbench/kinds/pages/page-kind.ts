@@ -10,18 +10,11 @@ import { visibleReviewEntities } from '#renderer/review/pages/findings/listed-en
 import { maskedPageEntities } from '#renderer/review/pages/findings/masked-entities.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
-import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
 import { type BatchItem, isBeingDetected } from '#renderer/workbench/documents/batch-item.ts';
 import { modeSettingsOf } from '#renderer/workbench/documents/export-modes.ts';
 import { unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
-import {
-  uncheckedMarksOf,
-  uncheckedPagesNoteOf,
-  unclearNoteOf,
-  unreadKeptPagesOf,
-  unreadNoteOf,
-} from '#renderer/workbench/documents/unchecked-parts.ts';
-import type { DocumentKind, UnreadQuestion } from '../document-kind.ts';
+import { uncheckedPagesNoteOf, unclearNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import type { DocumentKind } from '../document-kind.ts';
 import type { DraftDefaults } from '../draft-defaults.ts';
 import { MARKDOWN_COPY } from '../export/markdown-copy.ts';
 import { mergePageFindings } from './merge-findings.ts';
@@ -55,16 +48,6 @@ const withFindings: DocumentKind<PageReviewDraft>['withFindings'] = (
   entities: mergePageFindings(draft.entities, findings, isFinal, pageNumbers),
 });
 
-async function unreadQuestion(item: BatchItem): Promise<UnreadQuestion | null> {
-  const unread = unreadKeptPagesOf(item);
-  if (unread.length === 0) return null;
-  const note = unreadNoteOf(item);
-  if (note) return { title: '文字未能可靠识别', text: `${note}。导出文件仅应用已有遮盖，其余内容保留原样。` };
-  const marks = await uncheckedMarksOf(item);
-  const rest = `其他页面也尚未做全文核对${marks && `，${marks}尚未检查`}。建议先继续识别。`;
-  return { title: '部分页面未完成自动识别', text: incompletePagesNotice(unread) + rest };
-}
-
 export const PAGE_KIND = {
   findsVisualTypes: true,
   withFindings,
@@ -75,8 +58,6 @@ export const PAGE_KIND = {
   uncheckedNote: uncheckedPagesNoteOf,
   // They are read with their pages.
   unreadPictures: () => 0,
-  isUnread: (item) => item.pages.completedPages.length === 0 && unreadKeptPagesOf(item).length > 0,
-  unreadQuestion,
 
   modeScope: 'visual',
   asMarkdown: MARKDOWN_COPY,

@@ -30,7 +30,9 @@ const SHOW_AT_LEAST_EVERY_MS = 10_000;
 
 export interface TableRun extends SlicedEditor {
   item: BatchItem;
-  request: Pick<TableDetectRequest, 'ruleSetSnapshot' | 'workspaceCorrections'> & { requestId: string };
+  request: Pick<TableDetectRequest, 'ruleSetSnapshot' | 'workspaceCorrections' | 'acceptsRulesAlone'> & {
+    requestId: string;
+  };
   /** For a table that has none yet; a draft keeps its own. */
   enabledTypes: string[];
   amounts: AmountDisplay;
@@ -71,6 +73,7 @@ export async function recogniseTable(run: TableRun): Promise<unknown> {
     signal.throwIfAborted();
     const result = successOf(answer, '表格识别未完成');
     item.missingRulePacks = result.missingRulePacks ?? [];
+    item.hasOnlyRules = result.hasOnlyRules === true;
     const whole = updates.complete(result);
     const isIncomplete = whole.automaticDetectionIncomplete;
     await editInSlices(run, (draft) => withFindings(draft, whole, run.amounts, !isIncomplete));
