@@ -8,11 +8,9 @@ import {
 import { applyLawyerLetterPatterns } from '#main/entities/lawyer-letter/lawyer-letter-patterns.ts';
 import { contains, MatchList } from '#main/entities/matches/match-list.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
-import { withoutRepeatedLabel } from '#shared/entities/masked-text.ts';
-import { partsOfNames, withoutNamePart } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { DetectionMode } from './detection-mode.ts';
-import { withFinalMask } from './finishing/match-masks.ts';
+import { withMasks } from './finishing/match-masks.ts';
 import { splitMatchToGranular } from './granular-split/granular-split.ts';
 import { detectDocumentType } from './granular-split/split-document-type.ts';
 import { withoutWordsBehind } from './names/bounds/people.ts';
@@ -122,15 +120,7 @@ export function withCovered(matches: PIIMatch[], found: readonly PIIMatch[], run
 const completeOccurrences: Stage = (matches, { text, canPropagateSpan }) =>
   documentOccurrenceWork(text, matches, { canPropagateSpan });
 
-export const maskFinally: Stage = (matches, { text }) => {
-  const namedOf = ({ type, original }: PIIMatch) => ({ type, text: original });
-  const parts = partsOfNames(matches.map(namedOf));
-  return matches.map((match) => {
-    const { masked, ...rest } = withFinalMask(match);
-    const sound = withoutNamePart(masked, namedOf(match), (key) => parts.has(key));
-    return { ...rest, masked: withoutRepeatedLabel(sound, text, match.position.start) };
-  });
-};
+export const maskFinally: Stage = (matches, { text }) => withMasks(matches, text);
 
 export const splitMatches: Stage = function* (matches, { text }) {
   const documentType = detectDocumentType(text);

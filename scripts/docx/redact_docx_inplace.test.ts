@@ -312,7 +312,7 @@ test.each<
       { text: '欧阳娜娜', type: 'name' },
       { text: '110101199001011234', type: 'id_card' },
     ],
-    '电话021****4321，欧**，证件110101********1234',
+    '电话021-****-4321，欧***，证件**************1234',
   ],
   [
     'a spread organisation name is kept in the title of a public document, not in that of a contract',

@@ -1,5 +1,6 @@
 // Reviewed findings may overlap. Export, preview and restore must agree on what stands in their place, so all of
 // them plan their edits here.
+import { starsFor } from './entities/type-masks.ts';
 import { maskedParts } from './masked-parts.ts';
 
 export interface ReviewedEdit {
@@ -46,7 +47,7 @@ export function planReviewedTextEdits(
     group.replacement += edit.replacement;
   }
   if (maskAll) {
-    for (const masked of groups) masked.replacement = maskCodePoints(text.slice(masked.start, masked.end));
+    for (const masked of groups) masked.replacement = starsFor(text.slice(masked.start, masked.end));
   }
   return groups;
 }
@@ -71,10 +72,6 @@ export function planReviewedMasks(
       effectiveIds: [...new Set(parts.map(({ mark }) => mark.id))],
     };
   });
-}
-
-function maskCodePoints(text: string): string {
-  return '*'.repeat([...text].length);
 }
 
 function hasPlaceIn(text: string, { start, end }: ReviewedEdit): boolean {

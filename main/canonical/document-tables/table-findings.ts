@@ -1,10 +1,10 @@
 // Collects what the structure of the tables says. Several rules reach the same value; the first one counts.
 
-import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
 import { isLatinNickname, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import {
@@ -118,7 +118,7 @@ export class TableFindings {
     this.#matches.set(fullKey, {
       type,
       original,
-      masked: maskMainChainEntity(type, original),
+      masked: generateMaskedText(type, original),
       position: { start: 0, end: 0 },
       confidence,
       meta: { region: 'table', tableId, rowIndex, colIndex, ...meta },

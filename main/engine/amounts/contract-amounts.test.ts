@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { detectAmounts, findListedAmounts, maskAmount } from './contract-amounts.ts';
+import { detectAmounts, findListedAmounts } from './contract-amounts.ts';
 
 test.each([
   ['合同总价款：¥1,200,000元（大写：壹佰贰拾万元整）', ['¥1,200,000元', '壹佰贰拾万元整']],
@@ -247,11 +247,11 @@ test.each([
   }
 });
 
-test('the number and the same amount in words have their own source, certainty and mask', () => {
+test('the number and the same amount in words have their own source and certainty', () => {
   const found = detectAmounts('合同总价款：¥1,200,000元（大写：壹佰贰拾万元整）');
-  expect(found.map(({ masked, confidence, meta }) => [masked, confidence, meta.source])).toEqual([
-    ['¥***元', 0.93, 'contract_amount:label'],
-    ['***万元整', 0.91, 'contract_amount:uppercase'],
+  expect(found.map(({ confidence, meta }) => [confidence, meta.source])).toEqual([
+    [0.93, 'contract_amount:label'],
+    [0.91, 'contract_amount:uppercase'],
   ]);
 });
 
@@ -260,18 +260,6 @@ test('a list goes on over the pages that were searched alone', () => {
   const found = detectAmounts(firstPage);
   const rest = findListedAmounts(`${firstPage}2 李秀英 2073\n第2页\n3 张海 15.00`, found);
   expect(rest.map(({ original }) => original)).toEqual(['2073', '15.00']);
-});
-
-test.each([
-  ['￥100元', '¥***元'],
-  ['¥100（壹佰元）', '¥***元（[金额]）'],
-  ['RMB 5,000元', 'RMB ***元'],
-  ['rmb 1,234', 'RMB ***'],
-  ['（人民币壹万元整）', '（人民币[金额]）'],
-  ['100万元', '***万元'],
-  ['1,234', '***'],
-])('the mask of %s', (amount, mask) => {
-  expect(maskAmount(amount)).toBe(mask);
 });
 
 test('long runs of one thing do not hang it', () => {

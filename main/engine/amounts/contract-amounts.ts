@@ -1,5 +1,6 @@
 // Money amounts. The passes stand in order of priority: a later one never overlaps what an earlier one has taken.
 
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -707,7 +708,7 @@ class AmountCollector {
     this.matches.push({
       type: 'contract_amount',
       original: this.written.slice(amount.start, end),
-      masked: maskAmount(amount.text),
+      masked: generateMaskedText('contract_amount', amount.text),
       position: { start: amount.start, end },
       confidence,
       meta: { source },
@@ -742,20 +743,4 @@ export function findListedAmounts(text: string, found: readonly PIIMatch[]): PII
     amounts.addAmountCandidate(sum, start, 'contract_amount:listed', 0.85);
   }
   return amounts.matches;
-}
-
-const UNIT = /万?元[整正]?/;
-const TRAILING_UNIT = /万?(?:元圆整|元整|元正|圆整|圆正|元)$/;
-
-/** Hides the number and keeps what kind of amount it was. */
-export function maskAmount(text: string): string {
-  const amount = withoutSpace(text);
-  if (/^[¥￥]/.test(amount)) {
-    return `¥***${UNIT.exec(amount)?.[0] ?? '元'}${/[（(]/.test(amount) ? '（[金额]）' : ''}`;
-  }
-  const code = /^(?:RMB|CNY)/i.exec(amount);
-  if (code) return `${code[0].toUpperCase()} ***${UNIT.exec(amount)?.[0] ?? ''}`;
-  if (amount.startsWith('人民币')) return '人民币[金额]';
-  if (/^[（(]/.test(amount)) return amount.includes('人民币') ? '（人民币[金额]）' : '（[金额]）';
-  return `***${TRAILING_UNIT.exec(amount)?.[0] ?? ''}`;
 }

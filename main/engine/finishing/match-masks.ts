@@ -1,58 +1,41 @@
-// What stands in the place of a finding.
-
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
+import { MatchList } from '#main/entities/matches/match-list.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { maskBesideOthers } from '#shared/entities/masked-text.ts';
+import { partsOfNames } from '#shared/entities/name-parts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
-import { clamp } from '#shared/numbers.ts';
-import { maskNameAfterFirst } from '../validators/person-name.ts';
+import { starsFor } from '#shared/entities/type-masks.ts';
 
-const MAX_STARS = 8;
-/** Their masks keep a part of the text, so they have to follow its final bounds. */
-const PARTLY_SHOWN: ReadonlySet<string> = new Set([
-  'name_cn',
-  'org_name',
-  'address',
-  'address_label',
-  'address_inline',
-]);
-/** Whatever rule has found one, and in whatever kind of document: it shows no more than its type does. */
-const LIKE_ITS_TYPE: ReadonlySet<string> = new Set([
-  ...['phone', 'mobile', 'landline', 'hotline_400_800', 'email', 'wechat_id'],
-  ...['id_card', 'bank_card', 'securities_account', 'uscc', 'plate_cn'],
-]);
+const PERSONAL_CONTEXT = /出生|住址|地址|户籍|居住地/;
+const CONTEXT_LENGTH = 50;
 
-export function isPartlyShown(type: string): boolean {
-  return PARTLY_SHOWN.has(type);
+/** Beside a birth date or an address even the last four digits of an identity number tell whose it is. */
+export function identityNumbersToHide(matches: readonly PIIMatch[], text: string): ReadonlySet<PIIMatch> {
+  const isOfType = (type: string) => (match: PIIMatch) => normalizeEntityType(match.type) === type;
+  const numbers = matches.filter(isOfType('id_card'));
+  if (numbers.length === 0) return new Set();
+  const addresses = new MatchList(text.length);
+  for (const match of matches.filter(isOfType('address'))) addresses.addMatch(match);
+  const standsBesideOne = ({ position }: PIIMatch): boolean => {
+    // What was found in a picture may have no place.
+    const { start, end } = position ?? { start: 0, end: 0 };
+    const around = { start: Math.max(0, start - CONTEXT_LENGTH), end: end + CONTEXT_LENGTH };
+    const words = text.slice(around.start, around.end);
+    return addresses.overlapping(around).length > 0 || PERSONAL_CONTEXT.test(words);
+  };
+  return new Set(numbers.filter(standsBesideOne));
 }
 
-const countShown = (mask: string): number => mask.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
-
-export function withFinalMask(match: PIIMatch): PIIMatch {
-  const { type, original, meta } = match;
-  if (!original || meta?.pseudonym || !(isPartlyShown(type) || LIKE_ITS_TYPE.has(type))) return match;
-  const masked = maskMainChainEntity(type, original);
-  // Beside a home address the last digits of an identity number tell whose it is: its rule hides them, too.
-  const hidesMore =
-    LIKE_ITS_TYPE.has(type) && match.masked?.includes('*') && countShown(match.masked) < countShown(masked);
-  return hidesMore ? match : { ...match, masked };
-}
-
-/** The mask that the main chain gives a text of this type. */
-export function maskMainChainEntity(type: string, text: string): string {
-  if (LIKE_ITS_TYPE.has(type)) return generateMaskedText(type, text);
-  switch (type) {
-    case 'org_name':
-      return maskOrgNameStarContext(text);
-    case 'address':
-    case 'address_label':
-    case 'address_inline':
-      return maskAddressByRegion(text);
-    case 'name_cn':
-      return maskNameAfterFirst(text);
-    case 'website_url':
-      return '****';
-    default:
-      return '*'.repeat(clamp(text.length, 1, MAX_STARS));
-  }
+/** Whatever stood there before: it depends on what all detectors have found together. */
+export function withMasks(matches: readonly PIIMatch[], text: string): PIIMatch[] {
+  const hidden = identityNumbersToHide(matches, text);
+  const findings = matches.map((match) => {
+    const { type, original } = match;
+    return { type, text: original, ...(hidden.has(match) && { masked: starsFor(original) }) };
+  });
+  const parts = partsOfNames(findings);
+  return matches.map((match, at) =>
+    match.meta?.pseudonym
+      ? match
+      : { ...match, masked: maskBesideOthers(findings[at], (key) => parts.has(key)) },
+  );
 }

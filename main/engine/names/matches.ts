@@ -1,9 +1,8 @@
 // How a name that a rule has found becomes a finding.
 import type { FindingSource } from '#shared/entities/finding-source.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { textAround } from '../text/text-windows.ts';
-import { maskNameAfterFirst } from '../validators/person-name.ts';
 
 /** The text shows where the name ends, or only the words around it do. */
 export const CONFIDENCE = { bounded: 0.95, read: 0.87 };
@@ -26,7 +25,7 @@ export function nameMatch(
   return {
     type: 'name_cn',
     original,
-    masked: maskNameAfterFirst(original),
+    masked: generateMaskedText('name_cn', original),
     position: { start, end },
     confidence,
     context: textAround(text, start, end, 20),
@@ -51,7 +50,7 @@ export function orgMatch(
   return {
     type: 'org_name',
     original,
-    masked: maskOrgNameStarContext(original),
+    masked: generateMaskedText('org_name', original),
     position: { start, end },
     confidence,
     context: textAround(text, start, end, 20),

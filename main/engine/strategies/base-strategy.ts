@@ -19,11 +19,12 @@ import { repairLabeledOrganizationBounds } from '#main/entities/organisations/la
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { inScriptOf, isTraditional, toSimplified } from '#shared/entities/traditional-script.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { gradeBefore, isOneFigure } from '../amounts/amount-forms.ts';
-import { amountWork, maskAmount } from '../amounts/contract-amounts.ts';
+import { amountWork } from '../amounts/contract-amounts.ts';
 import { endBeforeLabel } from '../names/bounds/addresses.ts';
 import { namesSomething } from '../names/bounds/model-spans.ts';
 import { type NamesInText, namesInTextWork, statedNamesWork } from '../names/reading.ts';
@@ -244,7 +245,7 @@ function withoutGrade(text: string, match: PIIMatch): PIIMatch {
   const original = text.slice(position.start, position.end);
   // One price of several, so that neither a label nor a unit needs to stand beside it.
   const meta = { ...match.meta, source: 'contract_amount:listed' as const };
-  return { ...match, original, masked: maskAmount(original), position, meta };
+  return { ...match, original, masked: generateMaskedText('contract_amount', original), position, meta };
 }
 
 function* findAmounts(

@@ -126,7 +126,7 @@ test('a traditional text is read in the characters of rules and model, and answe
   expect(matches.map(({ original, masked }) => [original, masked])).toEqual([
     ['鄭國權', '鄭**'],
     ['K1234567', expect.any(String)],
-    ['⼆萬元', '***萬元'],
+    ['⼆萬元', '****'],
   ]);
   expect(originals(updates[0].matches)).toContain('鄭國權');
 });

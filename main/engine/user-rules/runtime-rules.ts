@@ -1,8 +1,8 @@
 import { ForcedPlaces } from '#main/entities/user-rules/forced-places.ts';
 import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
-import { isPartlyShown, maskMainChainEntity } from '../finishing/match-masks.ts';
 
 /**
  * In this vocabulary "whitelist" means: always mask this text. "blacklist" is still sent by older callers and
@@ -94,7 +94,7 @@ function forcedMatch(type: string, original: string, { start, end }: PIIMatch['p
   return {
     type,
     original,
-    masked: isPartlyShown(type) ? maskMainChainEntity(type, original) : '****',
+    masked: generateMaskedText(type, original),
     position: { start, end },
     confidence: 0.99,
     meta: { forceDetected: true },

@@ -132,13 +132,6 @@ export function isPlausibleNameToken(text: string): boolean {
   return /^[\u4e00-\u9fa5]{2,4}$/.test(text) && !LEGAL_WORDS.has(text);
 }
 
-/** 张三 becomes 张*, 欧阳小明 becomes 欧***. */
-export function maskNameAfterFirst(name: string): string {
-  const characters = [...name];
-  if (characters.length <= 1) return '*';
-  return characters[0] + '*'.repeat(characters.length - 1);
-}
-
 /** 优秀班 */
 const isSchoolClass = (name: string): boolean =>
   /^[\u4e00-\u9fa5]{2}班$/.test(name) && isDictionaryWord(name.slice(0, 2));

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { settleAddressEnd } from './address-end.ts';
 import { extendAddressSpan, isAddressNoise } from './address-span.ts';
 import { stripTitleBrackets } from './org-noise.ts';
-import { isPersonNameNoise, isValidPersonName, maskNameAfterFirst } from './person-name.ts';
+import { isPersonNameNoise, isValidPersonName } from './person-name.ts';
 
 test('a person name has a surname, a length and no word of another trade in it', () => {
   for (const name of ['张三', '欧阳小明', '李本同', '王方']) expect(isValidPersonName(name), name).toBe(true);
@@ -23,11 +23,6 @@ test('a person name has a surname, a length and no word of another trade in it',
   expect(isValidPersonName('三张', undefined, true)).toBe(true);
   expect(isValidPersonName('张经办', new Set(['经办']))).toBe(false);
   expect(isValidPersonName('张经办', new Set(['办', '经办人']))).toBe(true);
-});
-
-test('name masks keep the first character, unless it is the whole name', () => {
-  const masks = ['张三', '欧阳娜', '欧阳小明', '娜', ''].map(maskNameAfterFirst);
-  expect(masks).toEqual(['张*', '欧**', '欧***', '*', '*']);
 });
 
 test.each([

@@ -46,13 +46,9 @@ describe('enhanceWithTransferReceiptRules', () => {
 it('finds English identifiers and leaves dates, Chinese numbers and other documents alone', () => {
   const cases: [text: string, ...found: string[]][] = [
     ['EIN: 12-3456789.', 'ein 12-3456789 ****'],
-    ['Tel. 212.555.0123', 'landline 212.555.0123 212-****-0123'],
+    ['Tel. 212.555.0123', 'landline 212.555.0123 ****'],
     ['ratio 212.555.0123'],
-    [
-      '212-555-0123 212-555-0124 [电话]',
-      'landline 212-555-0123 212-****-0123',
-      'landline 212-555-0124 212-****-0124',
-    ],
+    ['212-555-0123 212-555-0124 [电话]', 'landline 212-555-0123 ****', 'landline 212-555-0124 ****'],
     ['212-555-0123 212-555-0124'],
     ['call +44 20 7946 0958 ext. 12', 'mobile +44 20 7946 0958 ****'],
     ['13800138000'],

@@ -114,32 +114,23 @@ const OLD_ID_NUMBER = new RegExp(
   'g',
 );
 const SHORTEST_ID = 18;
-const PERSONAL_CONTEXT = /出生|住址|地址|户籍|居住地/;
 const CONTEXT_LENGTH = 50;
 
 function isCertificate(text: string, number: string, start: number): boolean {
   return hasIdCheckDigit(number) || DISABILITY.test(text.slice(Math.max(0, start - CONTEXT_LENGTH), start));
 }
 
-/** Beside a birth date or a home address even the last four digits give a person away. */
 export const findIdCards: MustRedactRule = (text, findings) => {
   const add = (original: string, start: number) => {
-    const surroundings = text.slice(
-      Math.max(0, start - CONTEXT_LENGTH),
-      start + original.length + CONTEXT_LENGTH,
-    );
-    const isStrict = PERSONAL_CONTEXT.test(surroundings);
     findings.add({
       rule: 'id_card',
       ruleId: 'id_card',
       type: 'id_card',
       original,
-      masked: isStrict ? '*'.repeat(18) : '*'.repeat(14) + original.slice(-4),
       start,
       confidence: 0.98,
       meta: debugData(ID_RUN.source.slice(0, 100), () => [
         'Baseline ID card detection',
-        `Mode: ${isStrict ? 'strict (full mask)' : 'normal (keep last 4)'}`,
         'Confidence: 0.98',
         'Pattern: 18-digit Chinese ID card format',
       ]),

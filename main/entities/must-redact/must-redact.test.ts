@@ -12,7 +12,7 @@ function summary(text: string): string[] {
 const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
   'identity numbers and phones': [
     ['证件11010119900307123X', 'id_card id_card 11010119900307123X -> **************123X'],
-    ['出生地不详，证件11010119900307123x', 'id_card id_card 11010119900307123x -> ******************'],
+    ['出生地不详，证件11010119900307123x', 'id_card id_card 11010119900307123x'],
     ['流水1101011990030712345'],
     ['机主+86 138 0013 8000', 'mobile mobile +86 138 0013 8000 -> 138****8000'],
     ['机主138001\n  38000，', 'mobile mobile 138001\n  38000 -> 138****8000'],

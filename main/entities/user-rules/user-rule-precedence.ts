@@ -1,3 +1,4 @@
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
@@ -126,7 +127,7 @@ function applyCorrections(
       const added: PIIMatch = {
         type: entityType,
         original: location.original || pattern,
-        masked: '*'.repeat(Math.max(1, end - start)),
+        masked: generateMaskedText(entityType, location.original || pattern),
         confidence: 1,
         position: { start, end },
         meta: {},

@@ -1,5 +1,6 @@
 import { isPlausibleCellValueForType } from '#main/canonical/document-tables/cells/cell-values.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
@@ -26,7 +27,7 @@ export function detectLabeledContractAmounts(bodyText: string): PIIMatch[] {
     matches.push({
       type: 'contract_amount',
       original,
-      masked: '*'.repeat([...original].length),
+      masked: generateMaskedText('contract_amount', original),
       position: { start, end: start + written.length },
       confidence: 0.92,
       meta: { source: 'docx_labeled_amount', region: 'body', matchMode: 'narrative_label' },

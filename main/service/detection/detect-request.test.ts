@@ -159,7 +159,7 @@ describe('a Word document', () => {
     const answer = (await detect('a.docx')) as DetectOnlyResult;
     const source = 'ner_direct';
     expect(answer.matches).toEqual([
-      { ...finding, meta: { source, detectionSource: source, region: 'body' } },
+      { ...finding, masked: '张*', meta: { source, detectionSource: source, region: 'body' } },
     ]);
     expect(answer.docxStructuredInput).toEqual({ units: units.slice(1), unsupportedRegions: [] });
   });

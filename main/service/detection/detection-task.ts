@@ -3,6 +3,7 @@
 import type { DesensitizationProgressEvent, PageProcessedEvent } from '#bridge/contract/detection.ts';
 import { sendToPage } from '#main/base/channels.ts';
 import { appendCrashLog } from '#main/base/crash-log.ts';
+import { withMasks } from '#main/engine/finishing/match-masks.ts';
 import { applyCapabilityProfile } from '#main/engine/user-rules/capability-registry.ts';
 import { checkMatchIntegrity, isAcceptedOrganisation } from '#main/entities/matches/match-integrity.ts';
 import { withoutOuterBrackets } from '#main/entities/matches/outer-brackets.ts';
@@ -98,7 +99,8 @@ export function finalFindings(
   canonicalDocument: DocumentResult['canonicalDocument'],
   anchor = (ruled: PIIMatch[]) => ruled,
 ) {
-  const ruled = rules.applyToFinal(matches.map(withoutOuterBrackets), originalText, canonicalDocument);
+  const found = matches.map(withoutOuterBrackets);
+  const ruled = withMasks(rules.applyToFinal(found, originalText, canonicalDocument), originalText);
   const documentKind = integrityDocumentKind(fileName);
   return checkMatchIntegrity(anchor(ruled), { documentKind, originalText });
 }

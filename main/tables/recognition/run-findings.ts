@@ -1,10 +1,12 @@
 // What one run of recognition knows across its chunks: a name that one cell proves is marked in all the others.
 import { randomUUID } from 'node:crypto';
+import { identityNumbersToHide } from '#main/engine/finishing/match-masks.ts';
 import {
   completeDocumentEntityOccurrences,
   registerDocumentEntitySeeds,
 } from '#main/entities/document-occurrences.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { starsFor } from '#shared/entities/type-masks.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { inTenThousands, TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
@@ -85,8 +87,11 @@ export class RunFindings {
     const names = this.#names.placesIn(chunk, completed);
     const all = this.#columns.settled(chunk, [...completed, ...names]);
     const entities = new Map<string, TableEntity>();
+    const ruled = this.#underUserRules(chunk, all);
+    const hidden = identityNumbersToHide(ruled, chunk.text);
     let masked = 0;
-    for (const { type, original: text, position } of this.#underUserRules(chunk, all)) {
+    for (const match of ruled) {
+      const { type, original: text, position } = match;
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
       const span = spanAround(chunk.spans, position) as RecognitionSpan;
@@ -106,6 +111,7 @@ export class RunFindings {
         start,
         end,
         replacement: '',
+        ...(hidden.has(match) && { masked: starsFor(text) }),
         action: 'pseudonym',
         deleted: false,
         selected,

@@ -1,6 +1,6 @@
 // What the user decides about tokens: for the whole project, or for some documents.
 
-import { makePseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { normalizeEntityKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { PseudonymStyle } from '#shared/workspace/drafts.ts';
 import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
@@ -79,9 +79,6 @@ export interface ReplacedToken {
   token: string;
 }
 
-/** Spreadsheets keep finer types in their keys than the project. */
-const foldedKey = (key: string) => makePseudonymKey(typeOfKey(key), textOfKey(key));
-
 /**
  * Takes over what was chosen or has left while every document had its own numbers: the tokens, and who shares one. The
  * first document that names an entity speaks for all; where another differs, it keeps its own.
@@ -95,11 +92,12 @@ export function seedTokens(project: ProjectPseudonyms, documents: readonly SeedD
 
   function seed(documentId: string, entry: PseudonymEntry, left: ReadonlySet<string>): void {
     const token = entry.currentValue.trim();
-    const ownKey = foldedKey(entry.key);
+    // Spreadsheets keep finer types in their keys than the project.
+    const ownKey = normalizeEntityKey(entry.key);
     const key = canonicalKeyOf(project, ownKey);
     const isChosen = entry.locked || token !== entry.autoValue.trim() || left.has(ownKey + token);
     if (!token || !isChosen || !sharedMapping.has(key) || isAmountFigure(key, token)) return;
-    const shared = canonicalKeyOf(project, foldedKey(entry.canonicalKey ?? key));
+    const shared = canonicalKeyOf(project, normalizeEntityKey(entry.canonicalKey ?? key));
     const partner = sharedMapping.has(shared) ? shared : key;
     const isListed = fileOccurrencesOf(project, key).some(({ fileId }) => fileId === documentId);
     const owner = owners.get(token);

@@ -6,11 +6,14 @@ import {
   normalizeEntityIdentityKey,
   normalizeEntityIdentityText,
 } from '#shared/entities/identity-text.ts';
+import { markSuffixOf } from '#shared/entities/only-label.ts';
 import { UNSEEN } from '#shared/unseen.ts';
+import type { IncomingEntity } from './review-entity.ts';
 
 export const normalizeEntityText = identityTextOfType;
 export const normalizeEntityKey = normalizeEntityIdentityKey;
 
+const MARK_SUFFIX = /::mark::.*$/;
 const OUTER_BLANKS = new RegExp(`^[\\s${UNSEEN}]+|[\\s${UNSEEN}]+$`, 'g');
 const EAST_ASIAN = /[\u4e00-\u9fff\u3400-\u4dbf\u3040-\u30ff\uac00-\ud7af\u3001-\u303f]/;
 
@@ -25,14 +28,18 @@ export function makePseudonymKey(type: string, text: string): string {
 }
 
 /** Empty for a finding without text. */
-export function entityPseudonymKey(entity: { type: string; text?: string; original?: string }): string {
+export function entityPseudonymKey(
+  entity: Pick<IncomingEntity, 'id' | 'type' | 'text' | 'original' | 'meta'>,
+): string {
   const text = normalizeEntityText(entity.type, entity.text || entity.original);
-  const key = text && `${normalizeEntityType(entity.type)}:${text}`;
+  const key = text && `${normalizeEntityType(entity.type)}:${text}${markSuffixOf(entity)}`;
   // In that form already, unless the text looks as if it had a suffix.
   return text.includes('::') ? normalizeEntityKey(key) : key;
 }
 
-/** What follows the type and its colon. */
+/** What follows the type and its colon: the text, or the label of a mark. */
 export function textOfKey(key: string): string {
-  return key.slice(key.indexOf(':') + 1);
+  return key.slice(key.indexOf(':') + 1).replace(MARK_SUFFIX, '');
 }
+
+export const isMarkKey = (key: string): boolean => MARK_SUFFIX.test(key);

@@ -1,7 +1,8 @@
 // In the mixed mode each type, and each entry, has its own way of leaving the document.
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import { type NamePartTest, withoutNamePart } from '#shared/entities/name-parts.ts';
+import { maskBesideOthers } from '#shared/entities/masked-text.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
+import { starsFor } from '#shared/entities/type-masks.ts';
 import {
   AMOUNT_ACTIONS,
   PSEUDONYM_TYPE_ACTIONS,
@@ -63,8 +64,7 @@ export function maskedTextForAction(
   if (folded === 'contract_amount' && !isCodeAmount(action, display)) {
     return renderAmountByAction(text, amountActionKind(action), context, display).text;
   }
-  if (action === 'partial_star')
-    return withoutNamePart(generateMaskedText(folded, text), { type: folded, text }, isNamePart);
-  if (action === 'full_star') return '*'.repeat(Math.max(1, [...text].length));
+  if (action === 'partial_star') return maskBesideOthers({ type, text }, isNamePart);
+  if (action === 'full_star') return starsFor(text);
   return isAmountFuzzAction(action) ? token : token || text;
 }

@@ -498,8 +498,8 @@ it('the search finds in the preview what it shows there, and what was missed', (
   handle.setPreviewMode(true);
   expect(hitsOf('张三')).toEqual([['张三', '张三'], 0]);
   expect(hitsOf('李四')).toEqual([[], 0]);
-  expect(hitsOf('某')).toEqual([['李四', '张三丰'], 2]);
-  expect(hitsOf('场，某不')).toEqual([['场，张三丰不'], 0]);
+  expect(hitsOf('李*')).toEqual([['李四'], 1]);
+  expect(hitsOf('场，张**不')).toEqual([['场，张三丰不'], 0]);
 });
 
 it('the search finds a text as the list shows it, and nothing that only the reader wrote', () => {

@@ -33,7 +33,7 @@ const findingsOf = ({ reviewDraft }: BatchItem): readonly Finding[] => reviewDra
  * A deletion also reaches what is only written otherwise, unless that is masked somewhere. That one seal was deleted says
  * nothing about another.
  */
-const keysOf = (finding: Parameters<typeof hasOnlyLabel>[0] & { text: string }): string[] => {
+const keysOf = (finding: Parameters<typeof entityPseudonymKey>[0]): string[] => {
   if (hasOnlyLabel(finding)) return [];
   const key = entityPseudonymKey(finding);
   return [key, `spelling:${spellingOfKey(key)}`];

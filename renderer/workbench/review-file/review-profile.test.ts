@@ -145,7 +145,7 @@ test('another profile masks all marks of a table anew, and what is saved meanwhi
   await expect.poll(() => useProfilesStore().ofReview?.id).toBe(STRICT.id);
   await useSnapshot().buildActiveWorkspaceSnapshot();
   const stored = useWorkspaceStore().snapshot!.documents.find(({ id }) => id === item.id)!;
-  expect(maskedIn(stored.review as ExcelReviewDraft)).toEqual(['***', '***']);
+  expect(maskedIn(stored.review as ExcelReviewDraft)).toEqual(['**', '**']);
   await switched;
 });
 

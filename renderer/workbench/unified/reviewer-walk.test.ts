@@ -102,8 +102,9 @@ function previewed(item: BatchItem, draft: FindingsDraft) {
   });
   view.loadPseudonymEntries(draft.pseudonymEntries);
   if (!isUnified) view.recomputePseudonymEntries({ restoreSaved: true });
-  const replacements = live.map(({ type, text, meta, startOffset: start, endOffset: end }) => {
-    return { start, end, text: view.lookupPseudonym(type, text, meta, start) };
+  const replacements = live.map((entity) => {
+    const { startOffset: start, endOffset: end } = entity;
+    return { start, end, text: view.lookupPseudonym(entity) };
   });
   return {
     text: withReplaced(item.documentText, replacements),

@@ -7,8 +7,8 @@ import {
   normalizeEntityType,
 } from './entity-type.ts';
 import { normalizeEntityIdentityKey, normalizeEntityIdentityText } from './identity-text.ts';
-import { generateMaskedText } from './masked-text.ts';
-import { partsOfNames, withoutNamePart } from './name-parts.ts';
+import { generateMaskedText, maskBesideOthers } from './masked-text.ts';
+import { partsOfNames } from './name-parts.ts';
 
 it.each<[string, (record: EntityTypeRecord) => readonly string[]]>([
   ['name', ({ otherNames = [] }) => otherNames],
@@ -92,12 +92,17 @@ describe('generateMaskedText', () => {
     ['passport', 'E12345678', '*****5678'],
     ['website_url', 'https://example.com', '****'],
     ['hotline_400_800', '400-123-4567', '****'],
+    ['id_card', 'K123456(7)', '****'],
+    ['case_number', '（2024）粤03民初123号', '（****）****号'],
+    ['patent_no', 'ZL201710234567.8', '****'],
   ])('masks %s %s', (type, text, masked) => {
     expect(generateMaskedText(type, text)).toBe(masked);
+    // The user knows only the types of the lists, and detectors finer ones.
+    expect(generateMaskedText(normalizeEntityType(type), text)).toBe(masked);
   });
 });
 
-describe('withoutNamePart', () => {
+describe('maskBesideOthers', () => {
   it.each([
     [
       '宋知礼',
@@ -111,10 +116,9 @@ describe('withoutNamePart', () => {
     ['John Smith', 'Smith John SMITH,John Jones', '***** J*** ********** J****'],
   ])('beside %s', (whole, names, masks) => {
     const parts = partsOfNames([{ type: 'name_cn', text: whole }]);
-    const shown = names.split(' ').map((text) => {
-      const type = 'name_cn';
-      return withoutNamePart(generateMaskedText(type, text), { type, text }, (key) => parts.has(key));
-    });
+    const shown = names
+      .split(' ')
+      .map((text) => maskBesideOthers({ type: 'name_cn', text }, (key) => parts.has(key)));
     expect(shown.join(' ')).toBe(masks);
   });
 });

@@ -4,7 +4,7 @@ import { entityTypeRecord, normalizeEntityType } from './entity-type.ts';
 const SPACES = new RegExp(`[\\s\\u0085${UNSEEN}]+`, 'g');
 const FULL_WIDTH = /[\uff01-\uff5e\uffe0-\uffe6]/g;
 const FULL_WIDTH_SIGNS = '¢£¬¯¦¥₩';
-const KEY_SUFFIX = /::(?:split|document)::/;
+const KEY_SUFFIX = /::(?:split|document|mark)::/;
 
 const TRAILING_MARKS = new Set('。.,、;:!?…');
 const CLOSING_OF: ReadonlyMap<string, string> = new Map([

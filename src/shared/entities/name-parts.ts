@@ -1,12 +1,15 @@
-// 知礼 beside 宋知礼: masked like a whole name it would show 知, which the mask 宋** hides.
+// What the masks of one place hide, those of another must not show: beside 宋知礼, whose mask is 宋**, that of 知礼 would
+// show 知; and an identity number that is hidden whole at one place is so at all.
 
 import { withoutRadicals } from '../pdf/radicals.ts';
 import { withoutSpace } from '../without-space.ts';
 import { normalizeEntityType } from './entity-type.ts';
+import { normalizeEntityIdentityText } from './identity-text.ts';
 import type { KnownName } from './known-names.ts';
 import { surnameOf } from './surnames.ts';
+import { starsFor } from './type-masks.ts';
 
-/** Whether the mask of somebody's whole name hides the text that has this key. */
+/** Whether another mask hides the text that has this key: a part of somebody's name, or a whole identity number. */
 export type NamePartTest = (key: string) => boolean;
 
 const WORD = /[\p{L}\p{M}\p{N}]+/gu;
@@ -28,10 +31,14 @@ function piecesOf(name: string): string[] {
 
 const keyOf = (pieces: readonly string[]): string => pieces.join('');
 
-/** The keys of what the masks of these people hide. */
-export function partsOfNames(findings: readonly KnownName[]): Set<string> {
+/** The keys of what the masks of these findings hide. */
+export function partsOfNames(findings: readonly (KnownName & { masked?: string })[]): Set<string> {
   const names = new Set(findings.flatMap(({ type, text }) => (isPerson(type) ? text : [])));
-  const parts = new Set<string>();
+  const parts = new Set(
+    findings.flatMap(({ type, text, masked }) =>
+      masked && isIdentityNumber(type) && masked === starsFor(text) ? normalizeEntityIdentityText(text) : [],
+    ),
+  );
   for (const name of names) {
     const pieces = piecesOf(name).slice(0, MOST_PIECES);
     const isChinese = HAN.test(keyOf(pieces));
@@ -46,6 +53,7 @@ export function partsOfNames(findings: readonly KnownName[]): Set<string> {
 }
 
 const isPerson = (type: string): boolean => normalizeEntityType(type) === 'name_cn';
+const isIdentityNumber = (type: string): boolean => normalizeEntityType(type) === 'id_card';
 
 /** Whether it is a part of a name, or what friends make of one. */
 export function beginsWithNamePart(name: string, isPart: NamePartTest): boolean {
@@ -60,8 +68,8 @@ export function beginsWithNamePart(name: string, isPart: NamePartTest): boolean 
   return called !== whole && isPart(called);
 }
 
-/** The mask of a text, which shows nothing of somebody's given name. */
-export function withoutNamePart(masked: string, { type, text }: KnownName, isPart: NamePartTest): string {
-  const showsNothing = /^\**$/.test(masked) || !isPerson(type);
-  return showsNothing || !beginsWithNamePart(text, isPart) ? masked : masked.replace(/[^*]/gu, '*');
+/** Whether its own mask would show some of that. */
+export function showsHidden({ type, text }: KnownName, isPart: NamePartTest): boolean {
+  if (isIdentityNumber(type)) return isPart(normalizeEntityIdentityText(text));
+  return isPerson(type) && beginsWithNamePart(text, isPart);
 }

@@ -114,6 +114,8 @@ export interface ExportedMeta {
   evidence?: MatchEvidence;
   /** Only its box is masked: its text is a label, or stands in a picture. */
   no_text_replace?: boolean;
+  /** Its text is the label of a region that the user drew. */
+  manualRegionOnly?: boolean;
 
   // What the user did to it
   /** "occurrence": the decision holds for this place only. */
@@ -176,8 +178,6 @@ export interface StoredMeta {
   amountFuzzContextAfter?: string;
   ocrLineIndex?: number;
   ocrOccurrenceIndex?: number;
-  /** Also in `PlaceMeta`. */
-  manualRegionOnly?: boolean;
   manualRegionId?: string;
 }
 
@@ -194,8 +194,6 @@ export interface PlaceMeta {
   anchorStatus?: string;
   anchorReason?: string;
   ocrSpanCoverage?: SpanCoverage;
-  /** Its text is the label of a region that the user drew. */
-  manualRegionOnly?: boolean;
   /** Of an amount that was read from a region. */
   regionAmountEvidence?: PdfRegionEvidence;
 }

@@ -1,7 +1,9 @@
 // The rules, the word lists and the name model read simplified characters. A traditional text is therefore read in these: each
 // character has one counterpart, so that every place stays where it is.
+
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
+import { generateMaskedText } from './masked-text.ts';
 
 /** A traditional character and the simplified one, over and over. Characters that simplified texts use too are left out. */
 const PAIRS = `
@@ -102,11 +104,7 @@ export function inScriptOf(text: string, matches: readonly PIIMatch[]): PIIMatch
     return {
       ...match,
       original,
-      // A mask may keep the surname or say 万元.
-      masked: match.masked.replace(
-        /[\u4e00-\u9fa5]/g,
-        (character) => original[match.original.indexOf(character)] ?? character,
-      ),
+      masked: generateMaskedText(match.type, original),
       context: text.slice(Math.max(0, start - CONTEXT_LENGTH), end + CONTEXT_LENGTH),
     };
   });

@@ -1,4 +1,5 @@
 // How much of a text its mask shows.
+import { withoutSpace } from '../without-space.ts';
 
 /** A market (华联超市) would name the place itself. */
 const ADDRESS_PROVINCE = /^[\u4e00-\u9fa5]{2,4}(?:省|(?<![超夜早门集菜闹])市|自治区|特别行政区)/; // 广东省深圳市
@@ -26,20 +27,33 @@ export function maskAddressByRegion(text: string): string {
   return (region === text ? province : region) + HIDDEN;
 }
 
-export function maskOther(text: string): string {
-  return '*'.repeat(Math.max(1, text.length));
+/** One for each character. */
+export function starsFor(text: string): string {
+  return '*'.repeat(Math.max(1, [...text].length));
 }
 
+const ID_NUMBER = /^\d{17}[\dXx]$/;
+const PASSPORT = /^(?:[A-Z]\d|[A-Z]{2})\d{7}$/i; // E12345678, EJ4738291
+
 export function maskIdCard(text: string): string {
-  return text.length === 18 ? '*'.repeat(14) + text.slice(-4) : HIDDEN;
+  const number = withoutSpace(text);
+  if (ID_NUMBER.test(number)) return '*'.repeat(14) + number.slice(-4);
+  return PASSPORT.test(number) ? `*****${number.slice(-4)}` : HIDDEN;
 }
 
 function digitsOf(text: string): string {
   return text.replace(/\D/g, '');
 }
 
-export function maskMobile(text: string): string {
-  const digits = digitsOf(text);
+/** 010 and 021, but 0535 */
+const AREA_CODE = /^0(?:10|2\d|\d{3})/;
+/** In front of a landline. */
+const COUNTRY_CODE = /^(?:00)?86(?=(?:10|[2-9]\d)\d{7,9}$)/;
+
+export function maskPhone(text: string): string {
+  const digits = digitsOf(text).replace(COUNTRY_CODE, '0');
+  const area = AREA_CODE.exec(digits)?.[0];
+  if (area) return digits.length < 10 ? HIDDEN : `${area}-${HIDDEN}-${digits.slice(-4)}`;
   return digits.length === 11 ? digits.slice(0, 3) + HIDDEN + digits.slice(-4) : HIDDEN;
 }
 
@@ -64,21 +78,12 @@ export function maskEmail(text: string): string {
   return `${maskedLocal}@${initial}***${ending}`;
 }
 
-/** 010 and 021, but 0535 */
-const AREA_CODE = /^(?:010|02\d|0\d{3}|\d{3})/;
-const COUNTRY_CODE = /^(?:00)?86(?=[1-9]\d{8,10}$)/;
-
-export function maskLandline(text: string): string {
-  const digits = digitsOf(text).replace(COUNTRY_CODE, '0');
-  if (digits.length < 10) return HIDDEN;
-  return `${AREA_CODE.exec(digits)![0]}-${HIDDEN}-${digits.slice(-4)}`;
-}
-
 export function maskPlate(text: string): string {
   const head = PLATE_HEAD.exec(text);
   return head ? `${head[0]}*****` : HIDDEN;
 }
 
-export function maskPassport(text: string): string {
-  return text.length >= 8 ? `*****${text.slice(-4)}` : HIDDEN;
+/** （2024）粤03民初123号 */
+export function maskCaseNumber(text: string): string {
+  return text.endsWith('号') ? `（${HIDDEN}）${HIDDEN}号` : HIDDEN;
 }

@@ -287,7 +287,7 @@ test('every match gets its own place in the text of the document', async () => {
   expect(placesOf('contract_amount')).toEqual([body.indexOf('1,000元整'), body.lastIndexOf('1,000')]);
   expect(matches.find(({ type }) => type === 'contract_amount')).toMatchObject({
     original: '1,000元整',
-    masked: '*******',
+    masked: '****',
   });
   // Both readings of one number stay in its cell, though it stands elsewhere too.
   expect(new Set([...placesOf('phone'), ...placesOf('landline')])).toEqual(new Set([body.indexOf('0755')]));

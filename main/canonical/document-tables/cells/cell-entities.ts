@@ -13,6 +13,7 @@ import { isLoneSurname } from '#main/entities/people/surnames.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { numericTable } from '../numbers/table-numbers.ts';
@@ -109,7 +110,7 @@ function scanCellFormats(
         matches.push({
           type,
           original,
-          masked: '*'.repeat(original.length),
+          masked: generateMaskedText(type, original),
           position: { start: 0, end: 0 },
           confidence: FORMAT_CONFIDENCE,
           meta: {

@@ -1,7 +1,6 @@
 // Person names, organisations and addresses that the name model finds in table cells.
 
 import { chosenDetectionMode } from '#main/engine/detection-mode.ts';
-import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
 import { NER_UNAVAILABLE_TEXT } from '#main/engine/ner/ner-direct.ts';
 import { getSharedNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerPrediction, NerSpan } from '#main/engine/ner/protocol.ts';
@@ -10,6 +9,7 @@ import { isSureScore } from '#main/entities/matches/sure-finding.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { tableGrids } from '../table-grid.ts';
@@ -165,7 +165,7 @@ function cellMatch(
   return {
     type,
     original: text,
-    masked: maskMainChainEntity(type, text),
+    masked: generateMaskedText(type, text),
     position: { start: 0, end: 0 },
     confidence: score,
     meta: {

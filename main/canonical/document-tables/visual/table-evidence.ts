@@ -2,9 +2,8 @@
 
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { extractOrgNamesFromCellText, isGenericReference } from '../cells/cell-org-names.ts';
 import { isDefinitionMarker } from '../cells/glossary-terms.ts';
 import { compactCellText, type GridCell } from '../table-grid.ts';
@@ -88,7 +87,7 @@ function evidenceMatch(
   return {
     type,
     original: text,
-    masked: maskEvidence(type, text),
+    masked: generateMaskedText(type, text),
     position: { start: 0, end: 0 },
     confidence: CONFIDENCE,
     meta: {
@@ -106,11 +105,6 @@ function evidenceMatch(
       }),
     },
   };
-}
-
-function maskEvidence(type: EvidenceType, text: string): string {
-  if (type === 'org_name') return maskOrgNameStarContext(text);
-  return type === 'address' ? maskAddressByRegion(text) : '*'.repeat(text.length);
 }
 
 interface Definition {

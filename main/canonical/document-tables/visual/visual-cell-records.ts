@@ -1,6 +1,6 @@
 // The records that table detection makes about cells, with their place in the scanned text and on the page.
 
-import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { deniedNames } from '../cells/cell-fields.ts';
@@ -78,7 +78,7 @@ export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: Scanned
   };
   return {
     ...match,
-    ...(original && { original, masked: maskMainChainEntity(match.type, original) }),
+    ...(original && { original, masked: generateMaskedText(match.type, original) }),
     position,
     pageNumber,
     ...place,

@@ -1,10 +1,10 @@
-import { maskMainChainEntity } from '#main/engine/finishing/match-masks.ts';
 import { finalizeDetectedTextMatches } from '#main/engine/names/dropped/gate.ts';
 import { propagateNameConsistency } from '#main/engine/names/known/name-consistency.ts';
 import { propagateOrgConsistency } from '#main/engine/names/known/org-consistency.ts';
 import { findEveryOccurrence } from '#main/engine/text/literal-occurrences.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, SourceChainStep, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { applyFinalOrgBoundaryGate } from '../completion/boundary-repair.ts';
@@ -104,7 +104,7 @@ function newMatches(
     added.push({
       type: result.type,
       original,
-      masked: maskMainChainEntity(result.type, original),
+      masked: generateMaskedText(result.type, original),
       position: { start: result.start, end: result.end },
       confidence: result.confidence,
       context: textAround(text, result.start, result.end, 30),

@@ -7,19 +7,14 @@ import { getNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
 import { inTurns, type StrategyContext } from '#main/engine/strategies/base-strategy.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
-import {
-  hasCompoundSurname,
-  isValidPersonName,
-  maskNameAfterFirst,
-} from '#main/engine/validators/person-name.ts';
+import { hasCompoundSurname, isValidPersonName } from '#main/engine/validators/person-name.ts';
 import { structuredPiiWork } from '#main/entities/formatting-scan.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { GUESSED_NAMES } from '../guesses/guessed-names.ts';
 import { RuleStrategy } from './rule-strategy.ts';
@@ -114,12 +109,6 @@ function isCertain(type: NerSpan['type'], text: string, score: number): boolean 
   return isValidPersonName(text, lists.combinedNameBlacklist) || isPlausibleShortName(text);
 }
 
-function maskOf(type: string, text: string): string {
-  if (type === 'name_cn') return maskNameAfterFirst(text);
-  if (type === 'org_name') return maskOrgNameStarContext(text);
-  return type === 'address' ? maskAddressByRegion(text) : '*'.repeat(Math.max(1, text.length));
-}
-
 function toMatch(
   type: string,
   original: string,
@@ -130,7 +119,7 @@ function toMatch(
   return {
     type,
     original,
-    masked: maskOf(type, original),
+    masked: generateMaskedText(type, original),
     position: { start, end: start + original.length },
     confidence,
     meta: { source, generalFallback: true },

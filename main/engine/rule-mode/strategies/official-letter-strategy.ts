@@ -1,10 +1,10 @@
 // Letters, notices and decisions of authorities and companies. Their people and organisations stand in fixed places,
 // which these rules know.
 
-import { isPlausibleNameToken, maskNameAfterFirst } from '#main/engine/validators/person-name.ts';
+import { isPlausibleNameToken } from '#main/engine/validators/person-name.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findLabeledNames, isNearStart, type LabeledNameOptions } from './labeled-names.ts';
 import { RuleStrategy } from './rule-strategy.ts';
@@ -184,7 +184,7 @@ function toMatch(
   return {
     type,
     original,
-    masked: type === 'name_cn' ? maskNameAfterFirst(original) : maskOrgNameStarContext(original),
+    masked: generateMaskedText(type, original),
     position: { start, end: start + original.length },
     confidence,
     meta: { source },

@@ -1,5 +1,7 @@
 // Findings by category, and inside a category by identical text.
 import { ENTITY_TYPE_IDS, type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { markSuffixOf } from '#shared/entities/only-label.ts';
+import type { PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 
 /** 13800138000, 62345678, 01062345678. */
@@ -10,6 +12,7 @@ export interface BulkCleanerEntity {
   type: string;
   text?: string;
   original?: string;
+  meta?: PIIMatchMeta;
 }
 
 export interface TextGroup {
@@ -30,7 +33,7 @@ export function bulkCleanerGroups(entities: readonly BulkCleanerEntity[]): Map<s
     const text = (entity.text || entity.original || '').trim();
     if (!text) continue;
     const category = bulkCleanerCategoryOf(entity.type, text);
-    const groupId = `${category}::${text}`;
+    const groupId = `${category}::${text}${markSuffixOf(entity)}`;
     const group = groups.get(groupId) ?? { groupId, category, text, memberIds: [] };
     groups.set(groupId, group);
     if (entity.id) group.memberIds.push(entity.id);

@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest';
+import { entityGroupKey } from '#renderer/review/model/entities/entity-identity.ts';
+import { entityPseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { bulkCleanerGroups } from '../dialogs/bulk-cleaner.ts';
 import { buildEntityTree, createGroupSorter, type TreeEntity } from './entity-tree.ts';
 import { deleteQuestion, deleteRequestFor } from './sidebar-deletion.ts';
 
@@ -45,3 +48,24 @@ test('a deletion names the ids in document order', () => {
     typeKey: 'mixed',
   });
 });
+
+test.each([
+  ['a name', 'name_cn', '张三', {}, 1],
+  ['a seal', 'seal', '印章', {}, 2],
+  ['a signature', 'signature', '签名001', {}, 2],
+  ['a drawn region', 'other', '手动遮盖区域001', { manualRegionOnly: true }, 2],
+  ['a picture of a workbook', 'image', '***', {}, 2],
+])(
+  'two findings that are called alike are one to all lists only where that is their text: %s',
+  (...finding) => {
+    const [, type, text, meta, rows] = finding;
+    const pair = ['a', 'b'].map((id) => ({ id, type, text, meta }));
+    expect([
+      buildEntityTree(pair).groupByKey.size,
+      bulkCleanerGroups(pair).size,
+      new Set(pair.map(entityGroupKey)).size,
+      new Set(pair.map(entityPseudonymKey)).size,
+    ]).toEqual([rows, rows, rows, rows]);
+    expect(textOfKey(entityPseudonymKey(pair[0]))).toBe(text);
+  },
+);

@@ -2,6 +2,8 @@
 
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { markSuffixOf } from '#shared/entities/only-label.ts';
+import type { PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { comparePinyin } from '#shared/pinyin-order.ts';
 
@@ -14,6 +16,7 @@ export interface TreeEntity {
   startOffset?: number;
   region?: string;
   deleted?: boolean;
+  meta?: PIIMatchMeta;
 }
 
 export interface GroupNode {
@@ -60,7 +63,7 @@ export function groupNameOf(entity: TreeEntity): GroupName {
 function newGroupName(entity: TreeEntity): GroupName {
   const typeKey = sidebarTypeKey(entity);
   const textKey = normalizeEntityIdentityText(entity.text);
-  return { groupKey: `${typeKey}||${textKey}`, typeKey, text: textKey || '(空)' };
+  return { groupKey: `${typeKey}||${textKey}${markSuffixOf(entity)}`, typeKey, text: textKey || '(空)' };
 }
 
 export function buildEntityTree(entities: readonly TreeEntity[]): EntityTree {
@@ -115,9 +118,8 @@ export function createGroupSorter(): (type: TypeNode) => GroupNode[] {
       ranks = new Map(texts.map((text, rank) => [text, rank]));
       ranksOfType.set(typeKey, ranks);
     }
-    const byText: GroupNode[] = new Array(ranks.size);
-    for (const group of groups) byText[ranks.get(group.text) ?? 0] = group;
-    return byText.filter(Boolean).sort((a, b) => b.count - a.count);
+    const rankOf = ({ text }: GroupNode) => ranks.get(text) ?? 0;
+    return groups.toSorted((a, b) => b.count - a.count || rankOf(a) - rankOf(b));
   };
 }
 

@@ -2,6 +2,7 @@
 
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { markSuffixOf } from '#shared/entities/only-label.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import type { IncomingEntity, ReviewEntity } from '../review-entity.ts';
 import { foldPunctuation } from './text/blank-text.ts';
@@ -17,10 +18,10 @@ export function textGroupKey(type: string, text: string): string {
 }
 
 /** Equal for all occurrences of one text under one type. Remembered, since every change of a list asks again. */
-export function entityGroupKey(entity: Pick<ReviewEntity, 'type' | 'text'>): string {
+export function entityGroupKey(entity: Pick<ReviewEntity, 'id' | 'type' | 'text' | 'meta'>): string {
   let key = groupKeys.get(entity);
   if (key === undefined) {
-    key = textGroupKey(entity.type, entity.text);
+    key = textGroupKey(entity.type, entity.text) + markSuffixOf(entity);
     groupKeys.set(entity, key);
   }
   return key;

@@ -2,6 +2,7 @@
 
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { OcrTextCorrection } from '#shared/entities/pii-match.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import { normalizePattern } from '#shared/workspace/correction-patterns.ts';
@@ -50,6 +51,7 @@ export function getEffectiveEntityText(entity: Read): string {
 
 export function isSameRecognizedEntity(entity: Read, recognizedText: string, targetType: string): boolean {
   return (
+    !hasOnlyLabel({ ...entity, type: entity.type ?? '' }) &&
     normalizePattern(getRecognizedEntityText(entity)) === normalizePattern(recognizedText) &&
     normalizeEntityType(entity.type) === normalizeEntityType(targetType)
   );
@@ -112,9 +114,7 @@ export function applyOcrTextCorrection<T extends ReviewEntity>(entity: T, reques
   };
   if (folded === 'org_name') meta.fullName = text;
   const corrected: T = { ...entity, type, text, meta, confirmed: true, deleted: false };
-  if (entity.masked !== undefined) {
-    corrected.masked = folded === 'name_cn' ? generateMaskedText(type, text) : '*'.repeat([...text].length);
-  }
+  if (entity.masked !== undefined) corrected.masked = generateMaskedText(type, text);
   return corrected;
 }
 

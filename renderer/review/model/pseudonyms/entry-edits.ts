@@ -2,15 +2,14 @@
 import { groupBy } from '#shared/group-by.ts';
 import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { withAmountFuzzContext } from '../amounts/amount-context.ts';
-import { makePseudonymKey, textOfKey } from '../entity-keys.ts';
+import { entityPseudonymKey, normalizeEntityKey, textOfKey } from '../entity-keys.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import { mapEntries, subjectKeyOf } from './entry-merge.ts';
-import {
-  type PseudonymEntry,
-  type PseudonymEntryMap,
-  type PseudonymEntryPatch,
-  type PseudonymPanelEntry,
-  pseudonymEntryTypeOf,
+import type {
+  PseudonymEntry,
+  PseudonymEntryMap,
+  PseudonymEntryPatch,
+  PseudonymPanelEntry,
 } from './pseudonym-entry.ts';
 
 /** Somebody else who has the token. A token of the user's counts even while its findings are deleted. */
@@ -36,11 +35,10 @@ export function issuedOwnerOf(
   issued: IssuedPseudonyms,
 ): string | undefined {
   // Spreadsheets keep finer types in their keys.
-  const foldedKey = (key: string) => makePseudonymKey(pseudonymEntryTypeOf({ key }), textOfKey(key));
-  const subjects = new Set(own.flatMap((entry) => [entry.key, subjectKeyOf(entry)].map(foldedKey)));
+  const subjects = new Set(own.flatMap((entry) => [entry.key, subjectKeyOf(entry)].map(normalizeEntityKey)));
   const other = issued.find(
     ([key, left]) =>
-      left === token.trim() && !subjects.has(foldedKey(subjectKeyOf(entries.get(key) ?? { key }))),
+      left === token.trim() && !subjects.has(normalizeEntityKey(subjectKeyOf(entries.get(key) ?? { key }))),
   );
   return other && textOfKey(other[0]);
 }
@@ -116,7 +114,7 @@ export function groupEntityOccurrencesByKey(
   documentText = '',
   tokenAt = (entry: PseudonymEntry, _entity: ReviewEntity) => entry.currentValue,
 ): PseudonymPanelEntry[] {
-  const groups = groupBy(entities, (entity) => makePseudonymKey(entity.type, textOf(entity)));
+  const groups = groupBy(entities, (entity) => entityPseudonymKey({ ...entity, text: textOf(entity) }));
   return [...groups].flatMap(([key, members]) => {
     const entry = entries.get(key);
     if (!entry || !textOfKey(key)) return [];

@@ -19,6 +19,9 @@ import {
 import { tokensInText } from './reserved-tokens.ts';
 import { findSharedRoleTokens, stripRoleTitleFromToken, type TokenMention } from './role-title.ts';
 
+export type LookedUp = Pick<ReviewEntity, 'type' | 'text'> &
+  Partial<Pick<ReviewEntity, 'id' | 'meta' | 'startOffset'>>;
+
 export interface LookupSources {
   entities: readonly ReviewEntity[];
   entries: PseudonymEntryMap;
@@ -99,10 +102,11 @@ export function createPseudonymLookup({
     return stripRoleTitleFromToken(documentText, nameStart, name, token, isTaken);
   }
 
-  function lookup(type: string, text: string, meta?: AmountMeta | null, start = -1): string {
+  function lookup(finding: LookedUp): string {
+    const { type, text, meta, startOffset: start = -1 } = finding;
     // Also when an earlier review has an entry for it.
     if (isWordless(type)) return '';
-    const entry = entries.get(makePseudonymKey(type, text));
+    const entry = entries.get(entityPseudonymKey(finding));
     if (!entry) return text;
     const token = tokenAt(entry, type, text, start) || text;
     if (!isSelective) return token;

@@ -69,7 +69,7 @@ function reviewOf(marked: string, changes: Partial<PseudonymScreen> = {}) {
   const shown = () =>
     entities.value
       .filter(({ deleted }) => !deleted)
-      .map(({ type, text, meta, startOffset }) => model.lookupPseudonym(type, text, meta, startOffset))
+      .map(model.lookupPseudonym)
       .join('');
   function setDeleted(index: number, deleted: boolean) {
     entities.value = entities.value.with(index, { ...entities.value[index], deleted });

@@ -8,7 +8,6 @@ import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
-import type { AmountMeta } from '../amounts/amount-context.ts';
 import { type AmountDisplay, amountActionKind, amountDisplayOf } from '../amounts/render-amount.ts';
 import type { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
 import type { ReviewEntity } from '../review-entity.ts';
@@ -29,7 +28,7 @@ import {
   mergePseudonymEntries,
   mergePseudonymEntryKeys,
 } from './entry-merge.ts';
-import { createPseudonymLookup } from './lookup.ts';
+import { createPseudonymLookup, type LookedUp } from './lookup.ts';
 import { buildOrgAliasResolver } from './org-short-names.ts';
 import {
   completePseudonymEntry,
@@ -153,9 +152,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
   }
 
   /** The text itself when it has no entry; empty when it is shown as stars. */
-  function lookupPseudonym(type: string, text: string, meta?: AmountMeta | null, start = -1): string {
-    return lookup.value(type, text, meta, start);
-  }
+  const lookupPseudonym = (finding: LookedUp): string => lookup.value(finding);
 
   function change(entries: PseudonymEntryMap): void {
     pseudonymEntries.value = entries;

@@ -2,9 +2,10 @@
 import { shallowRef } from 'vue';
 import { holdsFindings } from '#renderer/review/components/recognition/recognition-status.ts';
 import type { SidebarDeleteRequest } from '#renderer/review/components/sidebar/sidebar-deletion.ts';
+import { entityGroupKey } from '#renderer/review/model/entities/entity-identity.ts';
 import { isOcrDerivedEntity } from '#renderer/review/model/entities/ocr-correction.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
-import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { isSelectedSeen } from '#renderer/review/screen/in-sight.ts';
@@ -88,8 +89,7 @@ export function usePageDeletion(
   async function deleteSameTextEntities(): Promise<void> {
     const entity = takeMenuEntity();
     if (!entity) return;
-    const isSame = ({ type, text }: ReviewEntity) =>
-      type === entity.type && text.trim() === entity.text.trim();
+    const isSame = (other: ReviewEntity) => entityGroupKey(other) === entityGroupKey(entity);
     const count = findings.listed.value.filter(isSame).length;
     if (count <= 1) return void deleteEntities([entity.id], { source: 'single', everywhere: true });
     // Fixed before the question: the answer doesn't hold for pages that arrive meanwhile.
@@ -120,9 +120,7 @@ export function usePageDeletion(
   async function deletePseudonymKeys(keys: string[]): Promise<void> {
     if (props.unifiedMode) return void emit('pv-batch-delete', keys);
     const wanted = new Set(keys);
-    const ids = idsOf(
-      findings.listed.value.filter(({ type, text }) => wanted.has(makePseudonymKey(type, text))),
-    );
+    const ids = idsOf(findings.listed.value.filter((entity) => wanted.has(entityPseudonymKey(entity))));
     if (ids.length === 0) return;
     const answer = await confirmStore.open({
       title: '确认批量删除',

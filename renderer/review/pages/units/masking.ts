@@ -1,6 +1,6 @@
 // How the pages will leave: the colour of the masks, the pseudonyms written on them, and the preview that shows both.
 import { computed } from 'vue';
-import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { type PreviewMaskingEmit, usePreviewMasking } from '#renderer/review/screen/preview-masking.ts';
 import type { StepRecorder } from '#renderer/review/screen/undo.ts';
 import { shortPseudonymsOf } from '#shared/geometry/short-pseudonyms.ts';
@@ -39,13 +39,13 @@ export function usePageMasking(
     const tokens = new Map<string, string>();
     const named: { text: string; pseudonym: string }[] = [];
     if (!enablePseudonymization.value) return { pseudonyms: tokens, shortPseudonyms: new Map() };
-    for (const { id, type, text, meta, startOffset } of findings.masked.value) {
+    for (const finding of findings.masked.value) {
       // Without an entry the lookup answers with the text itself.
-      const hasEntry = pseudonyms.pseudonymEntries.value.has(makePseudonymKey(type, text));
-      const token = hasEntry && pseudonyms.lookupPseudonym(type, text, meta, startOffset);
+      const hasEntry = pseudonyms.pseudonymEntries.value.has(entityPseudonymKey(finding));
+      const token = hasEntry && pseudonyms.lookupPseudonym(finding);
       if (!token) continue;
-      tokens.set(id, token);
-      named.push({ text, pseudonym: token });
+      tokens.set(finding.id, token);
+      named.push({ text: finding.text, pseudonym: token });
     }
     return { pseudonyms: tokens, shortPseudonyms: shortPseudonymsOf(named) };
   }

@@ -47,14 +47,9 @@ function normalizeDetectionForReview(
   index: number,
   { text, markdown }: ReviewedText,
 ): ReviewEntity {
-  let entity: ReviewEntity;
-  if (markdown) entity = normalizeMarkdownReviewEntity(finding, index, text, markdown);
-  else if (isReviewEntity(finding)) entity = { ...finding, meta: finding.meta ?? {} };
-  else entity = fromDocxDetection(finding, index, text);
-  // Nobody knows which part of such a text may stay readable.
-  return entity.type === 'other'
-    ? { ...entity, masked: '*'.repeat(Math.max(1, [...entity.text].length)) }
-    : entity;
+  if (markdown) return normalizeMarkdownReviewEntity(finding, index, text, markdown);
+  if (isReviewEntity(finding)) return { ...finding, meta: finding.meta ?? {} };
+  return fromDocxDetection(finding, index, text);
 }
 
 function distinct(

@@ -80,8 +80,7 @@ export function pictureSpotOf(match: PictureMatch, text: string): Spot {
 }
 
 export function missedFinding(id: string, spot: Spot, type: string, note?: string): ReviewEntity {
-  const masked = type === 'other' ? '*'.repeat([...spot.text].length) : generateMaskedText(type, spot.text);
-  return asUserAdded({ ...spot, id, type, score: 1, masked }, note);
+  return asUserAdded({ ...spot, id, type, score: 1, masked: generateMaskedText(type, spot.text) }, note);
 }
 
 export function findSelectionEntity(

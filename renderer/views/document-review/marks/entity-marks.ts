@@ -2,6 +2,7 @@
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { entityTypeLabel } from '#shared/entities/entity-type.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { starsFor } from '#shared/entities/type-masks.ts';
 import { maskedParts } from '#shared/masked-parts.ts';
 import { planReviewedMasks, type ReviewedEdit, type ReviewedEditGroup } from '#shared/reviewed-edits.ts';
 import type { MaskedPreview, SurfaceConflict } from '../surface-contract.ts';
@@ -84,10 +85,6 @@ export function previewGroups(
       ? { ...group, replacement: starsFor(text.slice(group.start, group.end)) }
       : group,
   );
-}
-
-export function starsFor(text: string): string {
-  return '*'.repeat(Math.max(1, [...text].length));
 }
 
 export function marksOfGroups(

@@ -21,7 +21,7 @@ it.each<[string, Partial<PreviewSettings>, string, boolean]>([
   ['name_cn', { ...ON, pseudonymStyle: 'selective', lookupPseudonym: () => '' }, '**', false],
   ['contract_amount', { exportMaskingMode: 'full' }, '约一万元', false],
   ['contract_amount', ON, '【甲】', true],
-  ['contract_amount', { ...ON, lookupPseudonym: (_, text) => text }, '约一万元', false],
+  ['contract_amount', { ...ON, lookupPseudonym: ({ text }) => text }, '约一万元', false],
 ])('shows a %s under %o as %s', (type, settings, text, pseudonym) => {
   const entity = { id: 'a', type, text: '𠮷三', masked: '𠮷*', startOffset: 0, endOffset: 3, meta: {} };
   expect(previewTextOf(entity, { ...STARS, ...settings })).toEqual({ text, pseudonym });

@@ -1,9 +1,9 @@
 // What stands for a finding in the masked preview.
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import { type NamePartTest, withoutNamePart } from '#shared/entities/name-parts.ts';
-import { starsFor } from '../marks/entity-marks.ts';
+import { maskBesideOthers } from '#shared/entities/masked-text.ts';
+import type { NamePartTest } from '#shared/entities/name-parts.ts';
+import { starsFor } from '#shared/entities/type-masks.ts';
 import type { MaskedPreview, PreviewText } from '../surface-contract.ts';
 
 export interface PreviewSettings {
@@ -14,16 +14,16 @@ export interface PreviewSettings {
   pseudonymStyle: 'custom' | 'selective';
   exportMaskingMode: 'partial' | 'full';
   isNamePart: NamePartTest;
-  lookupPseudonym(type: string, text: string, meta: ReviewEntity['meta'], startOffset: number): string;
+  lookupPseudonym(finding: ReviewEntity): string;
   resolveReviewAmountDisplayText(entity: ReviewEntity, text: string): string;
 }
 
 export function previewTextOf(entity: ReviewEntity, settings: PreviewSettings): PreviewText {
-  const { type, meta, startOffset, endOffset, masked } = entity;
+  const { type, startOffset, endOffset } = entity;
   const text = entity.text || settings.documentText.slice(startOffset, endOffset);
   const isAmount = normalizeEntityType(type) === 'contract_amount';
   const takesPseudonym = settings.enablePseudonymization;
-  const answer = takesPseudonym ? settings.lookupPseudonym(type, text, meta, startOffset) : '';
+  const answer = takesPseudonym ? settings.lookupPseudonym({ ...entity, text }) : '';
   if (isAmount) {
     return answer && answer !== text
       ? { text: answer, pseudonym: true }
@@ -33,8 +33,7 @@ export function previewTextOf(entity: ReviewEntity, settings: PreviewSettings): 
   const isAllStars =
     settings.exportMaskingMode === 'full' || (takesPseudonym && settings.pseudonymStyle === 'selective');
   if (isAllStars) return { text: starsFor(text), pseudonym: false };
-  const mask = masked || generateMaskedText(type, text);
-  return { text: withoutNamePart(mask, { type, text }, settings.isNamePart), pseudonym: false };
+  return { text: maskBesideOthers({ type, text }, settings.isNamePart), pseudonym: false };
 }
 
 /** For each finding the one whose replacement it gets: where the file is masked by text, the first with its text. */

@@ -14,6 +14,7 @@ import type {
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { messageOf } from '#shared/errors.ts';
 import {
   manualPictureFinding,
@@ -166,6 +167,10 @@ export function useCorrections(
     }
   }
 
+  /** A mark has no text by which others could be found. */
+  const isOnlyHere = ({ scope, directRegion }: CorrectionForm) =>
+    scope === 'occurrence' || directRegion || (!!source && hasOnlyLabel(source));
+
   const projectHandlerFor = ({ scope }: CorrectionForm) =>
     scope === 'project' ? props.projectOcrTextCorrectionHandler : undefined;
 
@@ -186,7 +191,7 @@ export function useCorrections(
   const apply = () =>
     whileLoading(async (current) => {
       const request = buildOcrTextCorrectionRequest(current);
-      const isLocal = current.scope === 'occurrence' || current.directRegion;
+      const isLocal = isOnlyHere(current);
       const handler = isLocal ? undefined : projectHandlerFor(current);
       const plan = isLocal || handler ? undefined : planOf(request);
       const added = findingsAt(drawn ? [drawn] : [], contentOf(current));
@@ -211,7 +216,7 @@ export function useCorrections(
 
   function submitScope(scope: Scope): Promise<void> {
     change({ scope });
-    return scope === 'occurrence' || form.value?.directRegion ? apply() : preview();
+    return form.value && isOnlyHere(form.value) ? apply() : preview();
   }
 
   /** For a text that runs over several lines: this box is added, and the next one starts with its text. */

@@ -5,7 +5,7 @@ import type { SidebarDeleteRequest } from '#renderer/review/components/sidebar/s
 import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
 import { isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
 import { entityGroupKey, isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
-import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { useReviewSelectionOps } from '#renderer/review/model/units/selection-ops.ts';
@@ -212,9 +212,7 @@ export function useDeletion(
       return;
     }
     const wanted = new Set(keys);
-    const ids = liveEntities(({ type, text }) => wanted.has(makePseudonymKey(type, text))).map(
-      ({ id }) => id,
-    );
+    const ids = liveEntities((entity) => wanted.has(entityPseudonymKey(entity))).map(({ id }) => id);
     markEntitiesAsFP(ids, '用户删除：脱敏设置清单批量删除（误报）', { everywhere: true });
   }
 

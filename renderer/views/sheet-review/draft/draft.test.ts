@@ -140,7 +140,7 @@ describe('replacements', () => {
       picture('C1:C1'),
     );
     const starred = applyExcelExportMode(draft, 'full_star', amounts);
-    expect(replacements(starred).map(({ length }) => length)).toEqual([3, 100, 8, 3]);
+    expect(replacements(starred).map(({ length }) => length)).toEqual([2, 150, 8, 3]);
     expect(exportModeOf({ ...starred, exportMode: undefined })).toBe('full_star');
     expect(applyExcelExportMode(draft, 'default_star', amounts).entities[3].action).toBe('full_star');
     // A review file knows no other actions than the three of a cell.
@@ -205,7 +205,7 @@ it('a mark that returns after the mode was changed is masked as the others are',
   expect(replacements(starred)).toEqual(['张*']);
   const full = applyExcelExportMode({ ...starred, entities: [] }, 'full_star', amounts);
   const returned = withMarksInMode({ ...full, entities: starred.entities });
-  expect(replacements(syncExcelPseudonymEntries(returned, amounts))).toEqual(['***']);
+  expect(replacements(syncExcelPseudonymEntries(returned, amounts))).toEqual(['**']);
 });
 
 describe('merging', () => {

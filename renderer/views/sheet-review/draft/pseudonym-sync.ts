@@ -13,9 +13,10 @@ import {
 } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import { type NamePartTest, withoutNamePart } from '#shared/entities/name-parts.ts';
+import { type NamePartTest, showsHidden } from '#shared/entities/name-parts.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { spellingOfKey } from '#shared/entities/spelling.ts';
+import { starsFor } from '#shared/entities/type-masks.ts';
 import { doAtOnce, type LongWork, SHORT_STEPS } from '#shared/long-work.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { isLiveMark, type TableEntity } from '#shared/tables/table-entities.ts';
@@ -123,14 +124,14 @@ function replacementOf(
   if (action === 'pseudonym') return entry.currentValue;
   if (isAmount(mark)) return fullStarAmountText(amounts);
   if (action === 'partial_star') return generateMaskedText(mark.type, mark.text);
-  return '*'.repeat(Math.min(100, Math.max(3, mark.text.length)));
+  // A picture has no text.
+  return starsFor(mark.text || '***');
 }
 
-/** As it leaves: what the masks of other names hide is known only once all of them are there. */
+/** As it leaves: what other masks hide is known only once all of them are there. */
 export function writtenMark(mark: TableEntity, isNamePart: NamePartTest): TableEntity {
-  if (mark.action !== 'partial_star' || isPicture(mark)) return mark;
-  const replacement = withoutNamePart(mark.replacement, mark, isNamePart);
-  return replacement === mark.replacement ? mark : { ...mark, replacement };
+  const isTelling = mark.action === 'partial_star' && !isPicture(mark) && showsHidden(mark, isNamePart);
+  return isTelling ? { ...mark, replacement: starsFor(mark.text) } : mark;
 }
 
 /** With `changed`, only those marks are looked at; the ones that are gone tell what lay under them. */

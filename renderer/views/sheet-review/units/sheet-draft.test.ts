@@ -48,7 +48,7 @@ it('a change of all marks is whole for whoever needs the draft meanwhile, and so
 
   isHeldUp = false;
   state.settle();
-  expect(replacements()).toEqual(['***', '***', '***']);
+  expect(replacements()).toEqual(['**', '**', '**']);
   expect(state.draft.value).toMatchObject({ exportMode: 'full_star', selectedEntityId: '李四' });
   await change;
 

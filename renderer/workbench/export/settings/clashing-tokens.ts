@@ -5,10 +5,9 @@ import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.t
 import { isAmountFigure } from '#renderer/project/pseudonyms/project-pseudonyms.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
-import { entityPseudonymKey, makePseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey, normalizeEntityKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
 import { distinctFormOf } from '#renderer/review/model/pseudonyms/distinct-token.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
-import { pseudonymEntryTypeOf } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { innerTextOf } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
@@ -35,7 +34,7 @@ function writtenTokensOf(item: BatchItem): Map<string, string> {
   if (!draft?.enablePseudonymization) return new Map();
   const keys = new Set(getItemEntities(item).filter(takesPseudonym).map(entityPseudonymKey));
   const written = draft.pseudonymEntries.filter(({ key, action, currentValue }) => {
-    const isLive = keys.has(makePseudonymKey(pseudonymEntryTypeOf({ key }), textOfKey(key)));
+    const isLive = keys.has(normalizeEntityKey(key));
     const isToken = draft.pseudonymStyle !== 'selective' || !action || action === 'pseudonym';
     return isLive && isToken && currentValue && !isAmountFigure(key, currentValue);
   });

@@ -2,8 +2,7 @@ import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useNameParts } from '#renderer/workbench/documents/name-parts.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import type { KnownName } from '#shared/entities/known-names.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import { withoutNamePart } from '#shared/entities/name-parts.ts';
+import { maskBesideOthers } from '#shared/entities/masked-text.ts';
 import { createPartyFreeNames, type PartyFreeNames } from './party-free-names.ts';
 import type { ConfirmedDocument } from './write-documents.ts';
 
@@ -22,7 +21,7 @@ export function partyFreeNamesOf(
   const asFinding = ({ type, text }: KnownName) => ({
     type,
     original: text,
-    masked: withoutNamePart(generateMaskedText(type, text), { type, text }, isNamePart),
+    masked: maskBesideOthers({ type, text }, isNamePart),
     meta: {},
   });
   return createPartyFreeNames(

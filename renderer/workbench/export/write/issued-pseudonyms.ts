@@ -1,4 +1,4 @@
-import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
@@ -10,7 +10,7 @@ import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 export function noteIssuedPseudonyms(item: BatchItem, matches: readonly PIIMatch[]): void {
   const left = matches
     .filter((match) => match.original && leavesAsPseudonym(match))
-    .map(({ type, original, masked }) => [makePseudonymKey(type, original), masked] as const);
+    .map((match) => [entityPseudonymKey(match), match.masked] as const);
   const known = new Map<string, IssuedPseudonyms[number]>();
   for (const pair of [...item.issuedPseudonyms, ...left]) known.set(pair.join('\n'), pair);
   if (known.size === item.issuedPseudonyms.length) return;

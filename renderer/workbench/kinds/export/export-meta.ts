@@ -16,6 +16,7 @@ export const EXPORTED_META = everyFieldOf<ExportedMeta>({
   unit: true,
   evidence: true,
   no_text_replace: true,
+  manualRegionOnly: true,
   reviewDecisionScope: true,
   rangeAdjusted: true,
   userAdjusted: true,

@@ -32,7 +32,6 @@ export const PLACE_META = everyFieldOf<PlaceMeta>({
   anchorStatus: true,
   anchorReason: true,
   ocrSpanCoverage: true,
-  manualRegionOnly: true,
   regionAmountEvidence: true,
 });
 

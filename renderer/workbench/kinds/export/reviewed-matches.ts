@@ -13,7 +13,7 @@ import {
   getEffectiveEntityText,
   getRecognizedEntityText,
 } from '#renderer/review/model/entities/ocr-correction.ts';
-import { makePseudonymKey } from '#renderer/review/model/entity-keys.ts';
+import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { assertNoPseudonymMigrationNeeded } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import { amountDisplayText, createPseudonymLookup } from '#renderer/review/model/pseudonyms/lookup.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
@@ -78,8 +78,8 @@ export function reviewedMatches(masked: readonly ReviewEntity[], document: Revie
     documentText,
     replacesByText,
     isNamePart: document.isNamePart,
-    lookupPseudonym: (type, text, ...place) =>
-      paintsMasks && !entries.has(makePseudonymKey(type, text)) ? '' : lookup(type, text, ...place),
+    lookupPseudonym: (finding) =>
+      paintsMasks && !entries.has(entityPseudonymKey(finding)) ? '' : lookup(finding),
     resolveReviewAmountDisplayText: (entity, text) =>
       amountDisplayText(text, contextOf(entity), draft.pseudonymTypeActions, amountDisplay),
   };
@@ -101,7 +101,7 @@ export function reviewedMatches(masked: readonly ReviewEntity[], document: Revie
 
   function replacementOf(entity: ReviewEntity): { text: string; marks: PIIMatchMeta } {
     const { text, pseudonym: isFromEntry } = previewTextOf(entity, settings);
-    const entry = entries.get(makePseudonymKey(entity.type, entity.text));
+    const entry = entries.get(entityPseudonymKey(entity));
     if (isFromEntry && !entry) {
       // Without an entry the preview has nothing but the text itself.
       throw codedError(

@@ -42,7 +42,6 @@ const KEPT_META = [
     amountFuzzContextAfter: true,
     ocrLineIndex: true,
     ocrOccurrenceIndex: true,
-    manualRegionOnly: true,
     manualRegionId: true,
   }),
 ];

@@ -1,5 +1,5 @@
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
-import { clamp } from '#shared/numbers.ts';
+import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { isUserSource } from '#shared/workspace/finding-origin.ts';
 
 /** Where text stands that a reader sees; the names are those that findings carry as their region. */
@@ -84,42 +84,5 @@ export function pseudonymToken(entity: DocxMaskEntity): string {
 }
 
 export function getReplacement(entity: DocxMaskEntity): string {
-  return pseudonymToken(entity) || entity.masked || generateStarMask(searchText(entity), entity.type);
-}
-
-/** How much of a text its mask shows: from the shortest length on, `head` and `tail` characters around stars. */
-interface StarMask {
-  types: readonly string[];
-  shortest: number;
-  head: number;
-  stars: string;
-  tail: number;
-}
-
-const STAR_MASKS: readonly StarMask[] = [
-  { types: ['org', 'org_name', 'organization'], shortest: 5, head: 2, stars: '***', tail: 2 },
-  { types: ['org', 'org_name', 'organization'], shortest: 3, head: 2, stars: '***', tail: 0 },
-  { types: ['address'], shortest: 1, head: 0, stars: '****', tail: 0 },
-  { types: ['phone', 'mobile'], shortest: 8, head: 3, stars: '****', tail: 4 },
-  { types: ['id_card', 'idcard'], shortest: 10, head: 6, stars: '********', tail: 4 },
-  { types: ['bank_account', 'bank_card', 'credit_code'], shortest: 9, head: 4, stars: '****', tail: 4 },
-];
-
-/** The application sends a pseudonym or the mask of the type with each text. This stands in for callers that don't. */
-function generateStarMask(text: string, type = 'unknown'): string {
-  const characters = [...text];
-  const kind = type.toLowerCase();
-  if (characters.length > 0 && (kind === 'name' || kind === 'name_cn')) {
-    return characters[0] + '*'.repeat(clamp(characters.length - 1, 1, 2));
-  }
-  if (kind === 'email') {
-    const at = text.indexOf('@');
-    return at > 0 ? `${characters[0]}***${text.slice(at)}` : '***';
-  }
-  const mask = STAR_MASKS.find(
-    ({ types, shortest }) => types.includes(kind) && characters.length >= shortest,
-  );
-  if (!mask) return '***';
-  const tail = mask.tail ? characters.slice(-mask.tail).join('') : '';
-  return characters.slice(0, mask.head).join('') + mask.stars + tail;
+  return pseudonymToken(entity) || entity.masked || generateMaskedText(entity.type ?? '', searchText(entity));
 }

@@ -11,6 +11,7 @@ import { withTimeLimit } from '#renderer/review/pages/time-limit.ts';
 import { nextManualRegionLabel } from '#renderer/review/screen/manual-region-label.ts';
 import type { OcrTextCorrectionRequest } from '#renderer/review/screen/view-contract.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { messageOf } from '#shared/errors.ts';
 import { intersectionArea } from '#shared/geometry/box-math.ts';
 import type { TextFinder } from '../text/text-finder.ts';
@@ -128,6 +129,10 @@ export function useCorrections(
     }
   }
 
+  /** A mark has no text by which others could be found. */
+  const isOnlyHere = ({ scope, directRegion }: CorrectionForm) =>
+    scope === 'occurrence' || directRegion || (!!region.source.value && hasOnlyLabel(region.source.value));
+
   const projectHandlerFor = ({ scope }: CorrectionForm) =>
     scope === 'project' ? props.projectOcrTextCorrectionHandler : undefined;
 
@@ -138,7 +143,7 @@ export function useCorrections(
 
   const commitOcrTextCorrection = () =>
     whileLoading(async (form, request) => {
-      const isLocal = form.scope === 'occurrence' || form.directRegion;
+      const isLocal = isOnlyHere(form);
       const handler = isLocal ? undefined : projectHandlerFor(form);
       const drawn = form.mode === 'manual' ? await drawnEntity(form, request) : undefined;
       // Made anew: more pages may have been recognised since the check.
@@ -162,7 +167,7 @@ export function useCorrections(
 
   function submitScope(scope: CorrectionForm['scope']): Promise<void> {
     region.change({ scope });
-    return scope === 'occurrence' || region.form.value?.directRegion ? commitOcrTextCorrection() : preview();
+    return region.form.value && isOnlyHere(region.form.value) ? commitOcrTextCorrection() : preview();
   }
 
   return { canCorrect, preview, submitScope, commitOcrTextCorrection };
