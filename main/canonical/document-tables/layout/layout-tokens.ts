@@ -62,12 +62,18 @@ export function unpackAssemblyMemberTokens(
   return tokens.flatMap((token) => {
     const { assemblyMembers, globalTextStart, globalTextEnd, charBoxes, ...shared } = token;
     if (!assemblyMembers?.length) return [token];
-    if (memberBaseline(assemblyMembers.map(({ text }) => text).join('')) !== token.text) {
+    const texts = sharedOut(
+      token.text,
+      assemblyMembers.map(({ text }) => memberBaseline(text)),
+    );
+    if (!texts && memberBaseline(assemblyMembers.map(({ text }) => text).join('')) !== token.text) {
       throw new Error(`行组装成员解包保真断言失败：成员文本拼接与块文本不一致（token=${token.id}）`);
     }
     let offset = globalTextStart ?? Number.NaN;
     let passed = 0;
-    return assemblyMembers.map(({ text, x, y, width, height }, index): LayoutToken => {
+    return assemblyMembers.map((member, index): LayoutToken => {
+      const { x, y, width, height } = member;
+      const text = texts?.[index] ?? member.text;
       const start = offset;
       offset += text.length;
       const first = passed;
@@ -83,6 +89,20 @@ export function unpackAssemblyMemberTokens(
       };
     });
   });
+}
+
+/** The pieces as the text has them, from which blanks may have been cleaned; nothing when more differs. */
+function sharedOut(text: string, pieces: readonly string[]): string[] | undefined {
+  let at = 0;
+  const parts = pieces.map((piece) => {
+    const from = at;
+    for (const char of piece) {
+      if (text.startsWith(char, at)) at += char.length;
+      else if (char.trim() !== '') return undefined;
+    }
+    return text.slice(from, at);
+  });
+  return at === text.length && parts.every((part) => part !== undefined) ? parts : undefined;
 }
 
 export function orderLayoutTokensByPhysicalLine(tokens: readonly LayoutToken[]): LayoutToken[] {

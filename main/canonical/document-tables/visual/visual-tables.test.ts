@@ -306,6 +306,10 @@ it('takes joined tokens apart, but only when nothing of their text is lost', () 
   expect(second).toMatchObject({ text: '20%', globalTextStart: 8, globalTextEnd: 11, bbox: { x: 200 } });
   expect(second).not.toHaveProperty('assemblyMembers');
 
+  // 甲 公 司 was drawn with blanks that its text doesn't have.
+  const drawn = [{ ...members[0], text: '甲 公 司 ' }, members[1]];
+  expect(unpackAssemblyMemberTokens([{ ...joined, assemblyMembers: drawn }])).toEqual([first, second]);
+
   const spaced = { ...joined, text: '甲公司 20%', globalTextStart: undefined };
   expect(() => unpackAssemblyMemberTokens([spaced])).toThrow(/保真断言失败.*（token=a）$/);
   const memberBaseline = (text: string) => text.replace('司2', '司 2');
