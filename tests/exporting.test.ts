@@ -220,8 +220,7 @@ test('a document that is changed after its export gives nobody the pseudonym of 
   await previews('假名脱敏');
   // It would come back as her name wherever it stands.
   await user.fills('王丽华的假名', '原告\n');
-  await user.sees('“原告”在文档中另有 2 处不是假名');
-  await user.presses('改用【原告】');
+  await expect.poll(shownMarkdown).toContain('【原告】');
   const rest = '原告【原告】诉称，【李某1】未付款，【李某2】在场。原告请求付款。';
   expect(await exportsAs('一.md')).toBe(`李雨晴到场。\n\n${rest}`);
 

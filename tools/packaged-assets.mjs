@@ -20,11 +20,6 @@ const ASSETS = [
   { id: 'visual-signature-seal', path: `${VISUAL}/rtdetr_signature.onnx`, contract: 'exact' },
   { id: 'visual-model-metadata', path: `${VISUAL}/model_metadata.json`, contract: 'present' },
   {
-    id: 'redaction-runtime-surnames',
-    path: 'support/redaction-runtime/data/seed/cn_surnames_basic.txt',
-    contract: 512,
-  },
-  {
     id: 'model-runtime-win-x64',
     path: 'node_modules/onnxruntime-node/bin/napi-v6/win32/x64/onnxruntime_binding.node',
     contract: 200_000,

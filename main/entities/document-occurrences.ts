@@ -269,6 +269,7 @@ function occurrenceMatch(
   // What showed that the seed is an organisation shows it for its other places.
   if (seed.meta?.glossaryEvidence) match.meta.glossaryEvidence = seed.meta.glossaryEvidence;
   if (seed.meta?.ner) match.meta.ner = seed.meta.ner;
+  if (seed.meta?.alsoType) match.meta.alsoType = seed.meta.alsoType;
   if (replaced.length > 0) match.meta.replacesSpans = replaced.map(toSpan);
   return match;
 }

@@ -42,6 +42,7 @@ describe('organisations', () => {
     ],
     ['北京市朝阳区人民法院', '京市朝阳区人民法院', 1, ['北京市朝阳区人民法院@0 alt']],
     ['向原北京甲乙科技有限公司', '原北京甲乙科技有限公司', 1, ['北京甲乙科技有限公司@2 alt']],
+    ['青山工业大学（深圳）', '青山工业大学（深圳）', 0, ['青山工业大学（深圳）@0 alt']],
     ['用人单位', '用人单位', 0, []],
     // A span that lost its text goes to the nearest place; without any it stays where it was.
     [

@@ -1,6 +1,7 @@
 import { endsWithAny } from '#main/entities/word-matching.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { indexInWindow } from '../text/text-windows.ts';
 import { cleanOrgCandidate } from './org-candidate-cleaning.ts';
@@ -72,7 +73,10 @@ const CANDIDATE = new RegExp(
 );
 const LIST_SEPARATORS = /[，、；。：,;:\n]+/;
 
-const LEGAL_NOTE = /^[（(](?:有限合伙|普通合伙|特殊普通合伙|集团|中国)[）)]$/;
+/** 某某会计师事务所（特殊普通合伙）, 某某大学（深圳） */
+const ENDS_IN_BRACKETS = new RegExp(
+  `^[（(](?:有限合伙|普通合伙|特殊普通合伙|集团|中国|华[东南西北中]|${REGION_NAMES.join('|')})[）)]$`,
+);
 
 const NOT_ORGANISATIONS = new Set(['乡镇集体企业', '用人单位', '仲裁委', '村委会']);
 const SENTENCE_FRAGMENTS = [
@@ -162,8 +166,7 @@ function splitCandidates(match: PIIMatch, context: OrgRuleContext): OrgRuleOutco
   }
   const [candidate] = candidates;
   if (!candidate || candidate === name) return match;
-  // 某某会计师事务所（特殊普通合伙）
-  if (name.startsWith(candidate) && LEGAL_NOTE.test(name.slice(candidate.length))) return match;
+  if (name.startsWith(candidate) && ENDS_IN_BRACKETS.test(name.slice(candidate.length))) return match;
   const index = name.indexOf(candidate);
   if (index < 0) return match;
   const place = placeNear(text, candidate, start + index);

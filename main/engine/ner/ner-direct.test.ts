@@ -62,6 +62,7 @@ test.each([
   ['证人佘', '佘', '证人佘的证言'],
   ['张三', ' 【张三】，', '由 【张三】，签收'],
   ['Michael Tan', 'Michael', '收件人：Michael Tan mtan@example.com'],
+  ['Anny', '和Anny', '邀请本人和Anny进行会议'],
   ['阿芝服装店', '阿芝服装店）', '（以下简称阿芝服装店）'],
 ])('%s is found where the model marks %s', async (name, marked, text) => {
   useModel({ [name.includes('Hardware') ? 'org_name' : 'name_cn']: [marked] }, { score: 0.99 });
@@ -114,8 +115,9 @@ test.each([
 test.each([
   ['公诉机关指控的事实清楚，经传唤荆楚\n阳到派出所接受询问', ['荆楚\n阳']],
   ['荆楚\n阳建平', ['荆楚']],
+  ['双方就房屋漏水的赔偿达成协议，见证人为荆楚\n一、甲方撤回起诉，双方再无争议', ['荆楚']],
 ])('a name that goes on behind the end of a full line is read whole: %j', async (text, names) => {
-  useModel({ name_cn: ['荆楚阳?'] });
+  useModel({ name_cn: ['荆楚[阳一]?'] });
   const wrapped = await startReadingWrappedNames(text);
   const found = await completeWrappedNames(text, await runNerDirectPass(text), wrapped);
   expect(found.map(({ original }) => original)).toEqual(names);

@@ -6,7 +6,9 @@ import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { type NerReading, runNerDirectPass, startNerReading } from './ner-direct.ts';
 
-const LINE_END = /(?<=[\u4e00-\u9fa5·•．])[ \t\u3000]{0,8}\r?\n[ \t\u3000]{0,8}(?=[\u4e00-\u9fa5])/g;
+/** Behind 一、 the next paragraph begins. */
+const LINE_END =
+  /(?<=[\u4e00-\u9fa5·•．])[ \t\u3000]{0,8}\r?\n[ \t\u3000]{0,8}(?=[\u4e00-\u9fa5])(?![一二三四五六七八九十]{1,3}[、.．])/g;
 /** Shorter lines are those of a list, with a name in each. */
 const FULL_LINE = 14;
 const BEFORE = 24;

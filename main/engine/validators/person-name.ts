@@ -2,6 +2,7 @@
 // role words, pieces of sentences, streets.
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { literalPattern, words } from '#main/entities/word-matching.ts';
+import { beginsWithCommonSurname } from '#shared/entities/surnames.ts';
 
 const NAME_STOP_FRAGMENTS: readonly string[] = words(`
   某某 甲方 乙方 丙方 丁方 利待遇 方以下 以下账 福利 待遇 顾问费 支行 开户行 公章 联系 职务 职位 电话 权益受损 同时基
@@ -9,20 +10,6 @@ const NAME_STOP_FRAGMENTS: readonly string[] = words(`
   任用终 解其职责 高级职员 全体董事 全体董 会议以上 前述人士 会员 交易 保密资料 不排除其 公司改制 构成相 开放相
   创始人有 住址 连同
 `);
-
-const COMMON_SURNAMES: ReadonlySet<string> = new Set(
-  '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜戚谢邹喻柏水窦章云苏潘葛奚范彭郎鲁韦昌马苗凤花方俞任袁柳唐罗贺齐' +
-    '伍余米贝姚孟顾尹江钟高夏蔡田樊胡凌霍虞万支柯咸蔺晏欧栾宁仇甘景薄赖文连曾汤滕殷毕郝邬安常乐于时傅皮卞康舒庄林黄董兆龙邓叶程丁史' +
-    '卢崔龚邵戴熊汪白阎郭陆梁杜阮蓝闵席季麻强贾路娄危石牛饶关向古易慎戈廖庾终暨居衡步都耿满弘匡国寇广禄阙东殴沃利蔚越夔隆师巩厍聂晁勾' +
-    '敖融冷訾辛阚那简空毋沙乜养鞠须丰巢蒯相查后荆红游竺权逯盖益桓公荣曲敬辰楼梅元申欣佘闻里刘徐宋肖於别阳麦卓邝邰邸虢苟续练宦郁缪仝植' +
-    '谌涂倪',
-);
-
-const GENERAL_COMPOUND_SURNAMES: ReadonlySet<string> = new Set(
-  words(
-    '欧阳 司马 上官 诸葛 夏侯 东方 皇甫 尉迟 公孙 慕容 令狐 宇文 长孙 司徒 司空 端木 独孤 南宫 闻人 轩辕 钟离 仲孙 太史 申屠',
-  ),
-);
 
 /** Words of court documents that have the length of a name and stand where names stand. */
 const LEGAL_WORDS: ReadonlySet<string> = new Set(
@@ -110,7 +97,7 @@ export function isValidPersonName(
   if (!/^[\u4e00-\u9fa5]{2,4}$/.test(name)) return false;
   if (blacklist && containsWordOf(name, blacklist)) return false;
   if (REFUSED_SHAPES.some((shape) => shape.test(name))) return false;
-  return anySurname || COMMON_SURNAMES.has(name[0]);
+  return anySurname || beginsWithCommonSurname(name);
 }
 
 /** Refused above, and given to many people all the same: 王建设 */
@@ -122,10 +109,6 @@ const WORDS_OF_NO_NAME = new RegExp(
 /** For a text that its place already shows to be a name: whether a word in it says otherwise. */
 export function holdsWordOfNoName(text: string): boolean {
   return WORDS_OF_NO_NAME.test(text) || /[的该此]/.test(text);
-}
-
-export function hasCompoundSurname(name: string): boolean {
-  return GENERAL_COMPOUND_SURNAMES.has(name.slice(0, 2));
 }
 
 export function isPlausibleNameToken(text: string): boolean {

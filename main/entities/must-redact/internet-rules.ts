@@ -14,6 +14,8 @@ const UP_TO_NEXT = /[a-z0-9._%+-]+(?=@)/iy;
 // example.comwang@example.com: nothing stands between two addresses
 const END_BEFORE_NEXT =
   /(?:\.(?:com|net|org|edu|gov)(?:\.(?:cn|hk|tw))?|\.(?:cn|hk|tw)|\.[a-z]{2})(?=[a-z\d._%+-])/i;
+/** liming@example.comQQ：12345 */
+const LABEL_BEHIND = /(?<=\.(?:com|net|org|cn))[A-Z]/;
 const GLUED_MOBILE = /^1[3-9]\d{9}(?=[a-z])/i; // 13800138000zhang
 /** The 00 of 2031-05-07T23:15:00@office.example.com: a calendar makes the names of its entries from their time. */
 const TIME_BEFORE = /T\d\d:\d\d:$/;
@@ -29,7 +31,8 @@ function findEmailSpans(text: string): TextSpan[] {
     while (start > searchedTo && EMAIL_LOCAL_CHARACTER.test(text[start - 1])) start--;
     EMAIL_DOMAIN.lastIndex = at + 1;
     if (start === at || !EMAIL_DOMAIN.test(text)) continue;
-    searchedTo = EMAIL_DOMAIN.lastIndex;
+    const domain = text.slice(at + 1, EMAIL_DOMAIN.lastIndex);
+    searchedTo = at + 1 + (LABEL_BEHIND.exec(domain)?.index ?? domain.length);
     UP_TO_NEXT.lastIndex = at + 1;
     const first = END_BEFORE_NEXT.exec(UP_TO_NEXT.exec(text)?.[0] ?? '');
     if (first) searchedTo = at + 1 + first.index + first[0].length;
@@ -68,7 +71,10 @@ export const findSpacedEmails: MustRedactRule = (text, findings) => {
   for (const { start, end, original, compact } of findSpacedLabeledEmails(text)) {
     const earlier = findings.overlapping({ start, end }, 'email');
     const isKnown = earlier.some(
-      ({ position }) => !contains({ start, end }, position) || position.end - position.start === end - start,
+      ({ position }) =>
+        original === compact ||
+        !contains({ start, end }, position) ||
+        position.end - position.start === end - start,
     );
     if (isKnown) continue;
     for (const match of earlier) findings.remove(match);

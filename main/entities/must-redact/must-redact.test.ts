@@ -373,6 +373,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['13800138000zhang@a.example.com', 'mobile', 'email email zhang@a.example.com -> zh***@a***.com'],
     ['2031-05-07T23:15:00@office.example.com'],
     ['a@b.comc.d@e.com', 'email email a@b.com', 'email email c.d@e.com'],
+    ['邮箱：an.na@example.comTel 1', 'email email an.na@example.com -> an***@e***.com'],
     ['邮箱：zhang san @ example . com', 'email email_ocr_spaced zhang san @ example . com -> zh***@e***.com'],
     ['LI@EXAMPLE.C0M，hu@163com', 'email email LI@EXAMPLE.C0M', 'email email hu@163com'],
     ['li@example,com.cn，hu@example。com', 'email email li@example,com.cn', 'email email hu@example。com'],

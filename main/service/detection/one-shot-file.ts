@@ -21,6 +21,7 @@ import { inKindOfName } from '#main/visual/masks/picture-file.ts';
 import { allWindows } from '#platform/windows.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { fittingName } from '#shared/fitting-name.ts';
 import { MASKED_FOLDER } from '../export/export-channels.ts';
 import { generateDesensitizedDocx } from '../export/masked-text-docx.ts';
 import { writeFileWithFallbackName } from '../export/output/output-file.ts';
@@ -179,7 +180,7 @@ async function writeMasked(result: ProcessedFile, outputDir: string): Promise<vo
       ? await generateDesensitizedDocx(result.desensitizedText ?? '')
       : result.pdfBuffer;
   if (!content) return;
-  const name = `${basename(result.fileName, extension)}_已脱敏${extension}`;
+  const name = fittingName(basename(result.fileName, extension), `_已脱敏${extension}`);
   const wanted = join(outputDir, MASKED_FOLDER, name);
   const isPicture = RUN_OF_EXTENSION.get(extension.toLowerCase()) === 'image';
   const { path, bytes } = isPicture ? await inKindOfName(content, wanted) : { path: wanted, bytes: content };

@@ -23,6 +23,7 @@ import { codedError, codeOf } from '#shared/errors.ts';
 import { normalizeExportErrorCode } from '#shared/export-gate/error-codes.ts';
 import { installUnifiedExportGate } from '#shared/export-gate/export-gate.ts';
 import { maskableKindOf } from '#shared/file-kinds.ts';
+import { fittingName } from '#shared/fitting-name.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { logChannelFailure } from '../detection/detect-request.ts';
@@ -341,7 +342,7 @@ function plannedPathOf({ request, fileName }: ApplyTask, { extension }: ExportWr
   }
   const folder = basename(outputDir) === MASKED_FOLDER ? outputDir : join(outputDir, MASKED_FOLDER);
   const { name } = parse(outputName || fileName);
-  return join(folder, `${name}${MASKED_SUFFIX}${extension ?? extname(fileName).toLowerCase()}`);
+  return join(folder, fittingName(name, MASKED_SUFFIX + (extension ?? extname(fileName).toLowerCase())));
 }
 
 function buildResult(

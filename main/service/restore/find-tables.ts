@@ -19,6 +19,7 @@ import {
 } from '#main/storage/pseudonym-tables/copy-notes.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
+import { isDistinctPseudonym } from '#shared/entities/distinct-pseudonym.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { surnameOf } from '#shared/entities/surnames.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
@@ -191,12 +192,15 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
   if (!document) return { ...nothing, tokens: [], answers: '' };
   const isThere = (token: string) =>
     WHOLE_IN_BRACKETS.test(token) ? document.bracketed.has(usualForm(token)) : document.text.includes(token);
-  const tokens = Object.keys(table.mappings).filter((token) => token.trim() && isThere(token));
-  const answers = JSON.stringify(tokens.sort().map((token) => [token, table.mappings[token]]));
+  const present = Object.keys(table.mappings).filter((token) => token.trim() && isThere(token));
   const copies = Array.isArray(table.copies) ? table.copies : [];
-  const [like] = (tokens.length > 0 ? copies : [])
+  const [like] = (present.length > 0 ? copies : [])
     .map((copy) => likeness(copy, document.prints))
     .sort((a, b) => b.ofReturned - a.ofReturned);
+  // 甲 stands in any contract, so that the text around it has to speak for the table.
+  const telling = present.filter(isDistinctPseudonym);
+  const tokens = telling.length === 0 && like && isAlike(like) ? present : telling;
+  const answers = JSON.stringify(tokens.sort().map((token) => [token, table.mappings[token]]));
   const shared = copies.map(notedFigures).map((noted) => ({
     noted,
     figures: sharedPrints(noted, document.figures),

@@ -6,6 +6,7 @@ import { createFileAtomically, replaceFileAtomically } from '#main/base/atomic-f
 import { runInThread } from '#main/base/limited-thread.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
+import { addedWords, standsByItself } from '#main/entities/word-pseudonyms.ts';
 import { withoutEscapes } from '#main/markdown/markdown-escapes.ts';
 import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
 import { contextOf } from '#main/office/pseudonyms/place-context.ts';
@@ -133,7 +134,7 @@ export function restoreMarkdownText(
   /** It stood in the document before, or nobody can follow it. */
   const isHarmless = (bare: string | undefined, hit: PatternOccurrence) =>
     bare !== undefined && (left.has(bareAddress(bare)) || places().isPlainCode(hit));
-  const hits: PatternOccurrence[] = [];
+  const chosen: PatternOccurrence[] = [];
   let inAddresses = 0;
   // A token that stands there as it is goes before one that would have to be read out of it.
   const candidates = [...found, ...findEscaped(source, tokens)];
@@ -143,8 +144,13 @@ export function restoreMarkdownText(
       return next && next.start < hit.end && !isHarmless(next.bare, hit);
     });
     if (isLive) inAddresses += 1;
-    else if (hit.start >= (hits.at(-1)?.end ?? 0)) hits.push(hit);
+    else if (hit.start >= (chosen.at(-1)?.end ?? 0)) chosen.push(hit);
   }
+  const words = addedWords(
+    chosen.map(({ pattern }) => pattern),
+    mapping.wordCounts,
+  );
+  const hits = chosen.filter((hit) => !words.has(hit.pattern) || standsByItself(source, hit));
 
   // The other copies of a workbook have no such numbers. Of a document each cell was noted as a line of its own.
   const beside = mapping.excelCellQueues

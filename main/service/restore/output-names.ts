@@ -1,11 +1,12 @@
 import { join, parse } from 'node:path';
+import { fittingName } from '#shared/fitting-name.ts';
 
 const LAST_NUMBER = 9999;
 
 /** "合同.docx" -> "合同_已回填.docx", beside the input or in the given folder. */
 export function restoredPathOf(inputPath: string, folder?: string): string {
   const { dir, name, ext } = parse(inputPath);
-  return join(folder ?? dir, `${name}_已回填${ext}`);
+  return join(folder ?? dir, fittingName(name, `_已回填${ext}`));
 }
 
 /** The first of "a.md", "a_2.md", "a_3.md" … that `take` accepts; none when it accepts none. */

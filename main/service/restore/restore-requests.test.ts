@@ -1,7 +1,7 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { strFromU8, unzipSync } from 'fflate';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { TableExportResult, TableRestoreRequest } from '#bridge/contract/excel.ts';
 import type { RestoreRequest } from '#bridge/contract/pseudonym.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
@@ -20,6 +20,7 @@ import { exportTable } from '../tables/export-table.ts';
 import { restoreTables } from '../tables/restore-tables.ts';
 import { TableOperations, type TableTask } from '../tables/table-operations.ts';
 import { TableSessions } from '../tables/table-sessions.ts';
+import { readDocumentText } from './document-text.ts';
 import { MARKDOWN_RESTORE, wordRestore } from './restore-kinds.ts';
 import { type RestoreServices, restoreOne } from './restore-requests.ts';
 
@@ -79,6 +80,56 @@ test.each([
     expect(await readdir(join(folder, '还原'))).toHaveLength(2);
   },
 );
+
+const LEFT = ['出借人：甲，身份见附件', '甲向【乙】出借，李四保证'];
+const textRow = (text: string, index: number) =>
+  `<row r="${index + 1}"><c r="A${index + 1}" t="inlineStr"><is><t>${text}</t></is></c></row>`;
+
+describe.each([
+  ['docx', (lines: string[]) => makeDocx({ body: lines }), word],
+  ['md', (lines: string[]) => lines.join('\n\n'), markdown],
+  ['xlsx', (lines: string[]) => workbookOf({ rows: lines.map(textRow).join('') }), restoreTable],
+  ['csv', (lines: string[]) => lines.join('\n'), restoreTable],
+] as const)('a %s returns', (extension, write, restore) => {
+  test.each([
+    ['as it left', LEFT, ['出借人：徐爱珍，身份见附件', '徐爱珍向马小军出借，王建国保证'], []],
+    [
+      'shortened, with its parties joined',
+      ['徐某不再出现', '【乙】与李四，李四及【乙】'],
+      ['徐某不再出现', '马小军与王建国，王建国及马小军'],
+      [],
+    ],
+    [
+      'with the words that were pseudonyms',
+      [...LEFT, '甲乙双方同意，以装甲车运送乙醇。', '签字：甲'],
+      [
+        '出借人：徐爱珍，身份见附件',
+        '甲向马小军出借，王建国保证',
+        '甲乙双方同意，以装甲车运送乙醇。',
+        '签字：徐爱珍',
+      ],
+      ['甲', '甲', '甲'],
+    ],
+  ])('%s', async (_how, returned, restored, named) => {
+    const { tables } = await createTestTables();
+    const matches = [
+      pseudonymAt('徐爱珍', '甲', 4),
+      pseudonymAt('徐爱珍', '甲', 20),
+      pseudonymAt('马小军', '【乙】', 25),
+      pseudonymAt('王建国', '李四', 40),
+    ];
+    const { filePath: mappingPath } = await savePseudonymMapping(tables, { matches });
+    const sessions = new AuthSessions();
+    const folder = await temporaryFolder();
+    const [inputPath, outputPath] = ['a', 'b'].map((name) => join(folder, `${name}.${extension}`));
+    await writeFile(inputPath, write([...returned]));
+    const authToken = sessions.issueAuthSessionToken(page.id);
+    const answer = await restore({ inputPath, outputPath, mappingPath, authToken }, { tables, sessions });
+    expect(answer).toMatchObject({ success: true, stats: { residual_tokens: named } });
+    const text = (await readDocumentText(outputPath)) ?? '';
+    expect(text.replace('\ufeff', '').split(/\s+/).filter(Boolean)).toEqual(restored);
+  });
+});
 
 test('the workbooks of a project get back the names as each of them had written them', async () => {
   const { tables } = await createTestTables();

@@ -2,6 +2,7 @@
 // may stand for either of two people, so that none is ever guessed.
 
 import { pseudonymSpelling } from '#main/entities/pseudonym-spelling.ts';
+import { isDistinctPseudonym, TELLS_ITSELF } from '#shared/entities/distinct-pseudonym.ts';
 import { foldFullWidth, normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
@@ -24,8 +25,6 @@ const NUMBERED = new RegExp(`(?:${LABELS})0\\d\\d(?!\\d)`, 'gu');
 const IN_BRACKETS = /[【［[〔〖⟦]([^【】［］[\]〔〕〖〗⟦⟧]{1,40})[】］\]〕〗⟧]/gu;
 /** "【**姓名001**】", "【机构\\_002】" */
 const MARKUP = /[*_~`>\\-]/g;
-/** 秦某1, 原告张某, 被告甲: nobody writes these by chance, as he may write 出借人. */
-const TELLS_ITSELF = /\p{L}\d+$|\p{L}某|\p{L}{2}[甲乙丙丁戊己庚辛壬癸]$/u;
 const GOES_ON = /[\d某]/;
 /** What an assistant calls 【原告张某】 for short. */
 const WITHOUT_ROLE = /\p{Script=Han}某\d*$/u;
@@ -49,7 +48,9 @@ export function unrestoredTokensIn(text: string, mappings: Readonly<Record<strin
   const read = pseudonymSpelling(text);
   // A court may have written 张某1 itself.
   const written = pseudonymSpelling(Object.values(mappings).join('\n'));
-  const telling = [...inner].filter((name) => TELLS_ITSELF.test(name));
+  // 甲, which left without brackets
+  const words = Object.keys(mappings).filter((token) => /\p{L}/u.test(token) && !isDistinctPseudonym(token));
+  const telling = [...[...inner].filter((name) => TELLS_ITSELF.test(name)), ...words.map(pseudonymSpelling)];
   const shortOf = (name: string) => WITHOUT_ROLE.exec(name)?.[0];
   const short = telling.flatMap((name) => shortOf(name) ?? []);
   const restored = findPatternMatches(written, [...inner, ...short]);

@@ -10,6 +10,7 @@ import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codeOf } from '#shared/errors.ts';
+import { fittingName } from '#shared/fitting-name.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
@@ -197,8 +198,10 @@ async function chooseTarget(
 ): Promise<TableTarget | undefined> {
   const { name } = parse(outputName || fileName);
   const folder = trimmedTextOf(outputDir);
-  const given = trimmedTextOf(outputPath) || (folder && join(folder, `${name}_已脱敏.${extension}`));
-  const path = given || (await askTablePath(page, '保存脱敏表格', `${name}_脱敏.${extension}`, extension));
+  const given =
+    trimmedTextOf(outputPath) || (folder && join(folder, fittingName(name, `_已脱敏.${extension}`)));
+  const path =
+    given || (await askTablePath(page, '保存脱敏表格', fittingName(name, `_脱敏.${extension}`), extension));
   return path ? tableTarget({ path, replaces: !given }, extension, sourcePath) : undefined;
 }
 

@@ -85,7 +85,7 @@ async function restoreFile(
     if (!path) return { success: false, canceled: true, inputPath };
     const replaces = !request.inputPaths && !request.preserveExistingOutput;
     const mappingData = await mappingFor(pseudonyms, inputPath);
-    const { cellMappings, numberTokens, _meta } = mappingData;
+    const { cellMappings, numberTokens, wordCounts, _meta } = mappingData;
     const mappings = { ...mappingData.mappings, ...cellMappings };
     const cellQueues = await alignCellQueues(mappingData, () => readTableBook(inputPath));
     const csvStarts = csvStartsOf(mappingData);
@@ -96,6 +96,7 @@ async function restoreFile(
         session.table.writeRestore(temporary, mappings, {
           cellQueues,
           numberTokens,
+          wordCounts,
           csvStarts,
           sourceHashes,
         }),

@@ -5,7 +5,6 @@ import { arch, release, totalmem } from 'node:os';
 import { basename, join } from 'node:path';
 import { getAppRoot, getUserDataPath } from '#main/base/paths.ts';
 import { getCanvasLoadError, getCanvasModule, isCanvasAvailable } from '#main/base/pictures/native-canvas.ts';
-import { findRedactionRuntimeDir } from '#main/base/redaction-runtime.ts';
 import { type NerFastFailDiagnosis, readLastNerFastFail } from '#main/engine/ner/ner-runtime-log.ts';
 import { app } from '#platform/app.ts';
 import { showBlockingMessageBox } from '#platform/dialogs.ts';
@@ -156,13 +155,6 @@ function ocrScriptLine({ scriptPath }: OcrReport): string {
   return `OCR脚本(${basename(scriptPath)}): ${state}`;
 }
 
-function runtimeLine(): string {
-  const runtime = findRedactionRuntimeDir();
-  const manifest = runtime && join(runtime, 'manifest.redaction-runtime.json');
-  const hasManifest = !!manifest && !!statSync(manifest, { throwIfNoEntry: false });
-  return `redaction-runtime: ${hasManifest ? '✅' : '\u26A0\uFE0F 缺失'}`;
-}
-
 export function runtimeWarning(failures: readonly ComponentFailure[]): MessageBoxOptions {
   const needsLibrary = failures.some(({ detail }) => MISSING_LIBRARY_TEXT.test(detail));
   const cause = needsLibrary
@@ -214,7 +206,6 @@ export async function writeReport(
     ...componentLines,
     ...modelLines,
     ...(ocrReport ? [ocrScriptLine(ocrReport)] : []),
-    runtimeLine(),
   ];
   try {
     writeFileSync(join(getUserDataPath(), 'diagnostics.log'), lines.map((line) => `${line}\n`).join(''));

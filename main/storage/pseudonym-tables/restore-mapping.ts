@@ -3,6 +3,7 @@
 
 import { isDeepStrictEqual } from 'node:util';
 import type { WrittenForm } from '#main/office/pseudonyms/original-queues.ts';
+import { isDistinctPseudonym } from '#shared/entities/distinct-pseudonym.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { longestEntityRestoreText } from '#shared/entities/restore-text.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -33,6 +34,8 @@ export interface RestoreMapping extends PseudonymMappingTable {
   excelCellQueues?: Record<string, Queues>;
   /** What cells alone have, and all of them alike, as it was typed: for wherever a program has moved them. */
   cellMappings?: Record<string, string>;
+  /** By token that may be a word, in how many places it left: see `word-pseudonyms.ts`. */
+  wordCounts?: Record<string, number>;
   /** The web addresses that left with pseudonyms in them. */
   addresses?: string[];
   /** By token, whether its cells held a number; where they differ, by the address of the cell. */
@@ -83,6 +86,7 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
 
   const isProject = meta.scope === 'project';
   const places = placesOf(copy, isProject);
+  const words = [...groupBy(places, ({ token }) => token)].filter(([token]) => !isDistinctPseudonym(token));
   const hasOccurrences = recordsIn(copy.occurrences).length > 0;
   const isWorkbook = places.some(({ cell }) => cell) || WORKBOOK_NAME.test(textOf(meta.sourceFile));
   // The texts of a project know nothing of its workbooks, and the other way round.
@@ -109,6 +113,9 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     mappings: { ...copy.mappings, ...Object.fromEntries(chosen) },
     entityMap: Object.fromEntries(entities),
     ...(hasOccurrences && { occurrenceQueues: { ...queuesOfCells(inCells, forms), ...byToken(queues) } }),
+    ...(words.length > 0 && {
+      wordCounts: Object.fromEntries(words.map(([token, { length }]) => [token, length])),
+    }),
     ...(addresses.length > 0 && { addresses }),
     ...(numberTokens && { numberTokens }),
     ...(forms.size > 0 && {

@@ -5,6 +5,7 @@ import { openRangedZip } from '#main/base/zip/ranged-zip.ts';
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import { tokensInText } from '#shared/entities/tokens-in-text.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import type { TableBook, TableSheet } from '#shared/tables/workbook.ts';
 import { readCsv } from '../csv/read-csv.ts';
@@ -55,6 +56,7 @@ export interface DiskTableOpening {
 }
 
 export interface DiskTableSession extends TableSource {
+  tokensInText: ReadonlySet<string>;
   store: CellStore;
 }
 
@@ -84,12 +86,15 @@ export async function openDiskTable(
   };
 
   const report = progressReporter('正在解析工作表', onProgress);
+  const held = new Set<string>();
   let structure: BlockStructure | undefined;
   const store: CellStore = new CellStore(join(root, 'cells'), ({ sheetId, cells }) => {
     throwIfAborted(signal, TABLE_CANCELLED_TEXT);
     report(store.cellCount);
     structure ??= new BlockStructure(sheetId, [], book.sheets.find(({ id }) => id === sheetId)?.name);
     structure.add(cells);
+    const texts = cells.flatMap(({ text, literals }) => [text, ...literals.map((literal) => literal.text)]);
+    for (const token of tokensInText(texts.join('\n'))) held.add(token);
   });
   const iterate: TableSource['iterate'] = (sheetId, stop, rows) =>
     store.iterate((block) => sheetId === undefined || block.sheetId === sheetId, stop, rows);
@@ -110,7 +115,7 @@ export async function openDiskTable(
     if (excelSourceFormat(fileName) === 'csv') {
       const coding = await readCsv(bytes, book, { delimiter: csvDelimiter, onRows });
       await onSheetRead(book.sheets[0]);
-      return { ...bytes, ...NO_PARTS, ...coding, formulaNames: [], book, store, iterate };
+      return { ...bytes, ...NO_PARTS, ...coding, formulaNames: [], book, tokensInText: held, store, iterate };
     }
     const parts = await openParts(bytes);
     const strings = new DiskStrings(join(root, 'strings'));
@@ -120,7 +125,7 @@ export async function openDiskTable(
     });
     strings.rest();
     const runsOfShared = (index: number) => strings.runsOf(index);
-    return { ...bytes, ...parts, formulaNames, runsOfShared, book, store, iterate };
+    return { ...bytes, ...parts, formulaNames, runsOfShared, book, tokensInText: held, store, iterate };
   } catch (error) {
     store.close();
     throw error instanceof ZipError ? refusalOf(error) : error;

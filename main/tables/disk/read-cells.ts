@@ -29,7 +29,7 @@ export async function firstPage(table: DiskTableSession): Promise<TableBook> {
     const { found } = await findCells(table, { sheetId: sheet.id, ranges: [FIRST_PAGE] });
     sheets.push({ ...sheet, cells: found.get(sheet.id) ?? [] });
   }
-  return { ...table.book, sheets };
+  return { ...table.book, sheets, tokensInText: [...table.tokensInText] };
 }
 
 /** Of the heights it brings only those of its own rows: some programs write one for each of a million rows. */

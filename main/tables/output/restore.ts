@@ -1,6 +1,7 @@
 // Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
 import { createHash } from 'node:crypto';
 import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
+import { addedWords, standsByItself } from '#main/entities/word-pseudonyms.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, type TableEntity } from '#shared/tables/table-entities.ts';
@@ -30,6 +31,8 @@ export interface TableRestoreOptions {
   cellQueues?: CellQueues;
   /** Missing for a copy that an earlier version wrote. */
   numberTokens?: NumberTokens;
+  /** By token that may be a word, in how many places it left. */
+  wordCounts?: Readonly<Record<string, number>>;
   /** Of a copy that left as a workbook there are none. */
   csvStarts?: CsvStarts;
   /** SHA-256 of the files that left as copies. */
@@ -136,6 +139,7 @@ export async function restoredTable(
   {
     cellQueues,
     numberTokens = {},
+    wordCounts = {},
     csvStarts,
     sourceHashes = [],
     signal,
@@ -145,11 +149,19 @@ export async function restoredTable(
     Object.keys(mappings).filter((token) => token.trim() && /[^*]/.test(token) && mappings[token]),
   );
   const findSpelled = textFinder(spellings);
+  let words: ReadonlySet<string> = new Set();
   const find = (text: string): FoundText[] =>
     findSpelled(pseudonymSpelling(text)).flatMap((place) => {
       const token = tokenAt(text, place);
-      return token ? [{ ...place, text: token }] : [];
+      return token && (!words.has(token) || standsByItself(text, place)) ? [{ ...place, text: token }] : [];
     });
+  if (Object.keys(wordCounts).length > 0) {
+    const found: string[] = [];
+    for await (const { cells } of source.iterate(undefined, signal))
+      for (const { text, formula } of cells)
+        if (formula === undefined) found.push(...find(text).map((one) => one.text));
+    words = addedWords(found, wordCounts);
+  }
   const counts: TableRestoreCounts = { replacements: 0, restoreFallbacks: [], cellQueuedReplacements: 0 };
   const entities: TableEntity[] = [];
   let hasAddresses = false;

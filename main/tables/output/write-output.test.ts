@@ -776,7 +776,19 @@ test('the columns of a formatted table follow their header cells, there and back
   expect(columnsOf(bytes)).toEqual(['【姓名1】', '**', '**2', '某']);
   expect(leftovers).toEqual([]);
   expect(unzip(bytes).text('xl/workbook.xml')).toContain('表1[某]');
-  expect(columnsOf((await masked.restore({ '【姓名1】': '张三' })).buffer)[0]).toBe('张三');
+  const mappings = { '【姓名1】': '张三' };
+  expect(columnsOf((await masked.restore(mappings)).buffer)[0]).toBe('张三');
+
+  // Somebody has added a formula that reads the column: header and column keep the name by which it does so.
+  const parts = ['xl/worksheets/_rels/sheet1.xml.rels', 'xl/tables/table1.xml'].map((name) => [
+    name,
+    unzip(bytes).text(name),
+  ]);
+  const rows = `${textRow('【姓名1】', '**', '**2', '某')}<row r="3"><c r="A3"><f>SUM(表1[【姓名1】])</f><v>0</v></c></row>`;
+  const edited = await open(workbookOf({ rows, parts: Object.fromEntries(parts) }));
+  const { buffer } = await edited.restore(mappings);
+  const [header] = (await open(buffer)).book.sheets[0].cells;
+  expect([header.text, columnsOf(buffer)[0]]).toEqual(['【姓名1】', '【姓名1】']);
 });
 
 test.each([

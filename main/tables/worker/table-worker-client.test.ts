@@ -156,6 +156,12 @@ test('reads by reference, column and text', async () => {
   await expect(client.read({ cursor: '3' })).rejects.toThrow('读取分页位置无效');
 });
 
+test('knows the pseudonyms of its whole text', async () => {
+  const client = await streamed('a.csv', Buffer.from(`${'货物,已送达\n'.repeat(9000)}【姓名 001】已签收,`));
+  expect(client.book.sheets[0].cells.length).toBeLessThan(9000);
+  expect(client.book.tokensInText).toEqual(['【姓名001】']);
+});
+
 test('its temporary files are noise, and go with it', async () => {
   const client = await streamed('a.csv', CSV);
   expect((await buffer(client.sourceStream())).equals(CSV)).toBe(true);

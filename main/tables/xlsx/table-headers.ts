@@ -41,20 +41,24 @@ export async function renameTableColumns(
       if (![...texts.keys()].some((col) => range.c1 <= col && col <= range.c2)) continue;
 
       const columns = children(child(await edit.edit(path), 'tableColumns'), 'tableColumn');
+      const keyOf = (col: number) => tableCellKey(sheet.id, excelAddress(range.r1, col));
       const taken = new Set(columns.map(({ attributes }) => attributes.name?.toLowerCase()));
       for (const [index, { attributes }] of columns.entries()) {
         const col = range.c1 + index;
         const text = texts.get(col);
+        if (text === undefined) continue;
         // In an export such a formula reads the masked header, and so becomes its result.
-        if (text === undefined || (!isExport && (await isInFormula(source, attributes.name, signal))))
+        if (!isExport && (await isInFormula(source, attributes.name, signal))) {
+          adjusted.set(keyOf(col), attributes.name.replaceAll('_x000a_', '\n'));
           continue;
+        }
         taken.delete(attributes.name?.toLowerCase());
         let name = text;
         for (let number = 2; !name || taken.has(name.toLowerCase()); number++) name = `${text}${number}`;
         taken.add(name.toLowerCase());
         renamed.set(`[${inFormula(attributes.name ?? '')}]`, `[${inFormula(name)}]`);
         attributes.name = name.replaceAll('\n', '_x000a_');
-        if (name !== text) adjusted.set(tableCellKey(sheet.id, excelAddress(range.r1, col)), name);
+        if (name !== text) adjusted.set(keyOf(col), name);
       }
     }
   }
@@ -97,7 +101,7 @@ async function changedTexts(
   return texts;
 }
 
-/** In a returned workbook, a formula such as SUM(表1[张三]) would lose its column, so that one keeps its name. */
+/** In a returned workbook, a formula such as SUM(表1[张三]) would lose its column, so that one keeps its name, and its header with it. */
 async function isInFormula(source: TableSource, name: string, signal?: AbortSignal): Promise<boolean> {
   const namesIt = ({ formula }: { formula?: string }) => formula?.includes(`[${name}]`);
   if (!source.book.hasFormulas) return false;

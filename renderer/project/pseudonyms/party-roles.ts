@@ -1,8 +1,12 @@
 // 【原告乔某】 says who somebody is, and that must be true in every document: where he is the defendant, a reader would take
 // the one party for the other.
 
-import { textOfKey } from '#renderer/review/model/entity-keys.ts';
-import { roleInToken } from '#renderer/review/model/pseudonyms/parties/role-terms.ts';
+import { entityPseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
+import {
+  isContractParty,
+  isSideInCourt,
+  roleInToken,
+} from '#renderer/review/model/pseudonyms/parties/role-terms.ts';
 import { generatePseudonymTokens, rolesOf } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
@@ -19,7 +23,10 @@ function changeableRoleOf(project: ProjectPseudonyms, canonicalKey: string): str
   return roleInToken(token);
 }
 
-/** Whoever has another role in this document than his token says gets one without. */
+/**
+ * Whoever has another role in this document than his token says gets one without. The 甲方 of a contract has none in court,
+ * so that a judgment names him, in whatever order the two have come.
+ */
 export function dropForeignRoles(
   project: ProjectPseudonyms,
   live: readonly IncomingEntity[],
@@ -29,22 +36,37 @@ export function dropForeignRoles(
   const ownerOf = (key: string) => canonicalKeyOf(project, fullKeys.get(key) ?? key);
   const roles = rolesOf(live, documentText, (key) => changeableRoleOf(project, ownerOf(key)) !== null);
   const outdated = new Set<string>();
+  const newRoles = new Set<string>();
   for (const [key, own] of roles) {
     const owner = ownerOf(key);
     const role = changeableRoleOf(project, owner);
-    if (role && own.size > 0 && !own.has(role)) outdated.add(owner);
+    if (!role || own.size === 0 || own.has(role)) continue;
+    if (isContractParty(role) && [...own].some(isSideInCourt)) newRoles.add(owner);
+    else if (!isSideInCourt(role) || ![...own].every(isContractParty)) outdated.add(owner);
   }
-  if (outdated.size === 0) return;
+  giveNewTokens(project, outdated, [...outdated].map(entityOf), { materialRoute });
+  const named = live.filter((entity) => newRoles.has(entityPseudonymKey(entity)));
+  giveNewTokens(project, newRoles, named, { materialRoute, documentText });
+}
 
+const entityOf = (key: string): IncomingEntity => ({ type: typeOfKey(key), text: textOfKey(key) });
+
+function giveNewTokens(
+  project: ProjectPseudonyms,
+  keys: ReadonlySet<string>,
+  entities: readonly IncomingEntity[],
+  { documentText, materialRoute }: DocumentContext,
+): void {
+  if (keys.size === 0) return;
   const { assignedTokens } = project.batchState;
-  for (const key of outdated) assignedTokens.delete(key);
-  const withoutRoles = generatePseudonymTokens(
-    [...outdated].map((key) => ({ type: typeOfKey(key), text: textOfKey(key) })),
-    materialRoute,
-    { settings: roleAliasSettingsOf(project.profile()), batchState: project.batchState },
-  );
-  for (const key of outdated) {
-    const token = withoutRoles.get(key);
+  for (const key of keys) assignedTokens.delete(key);
+  const proposed = generatePseudonymTokens(entities, materialRoute, {
+    settings: roleAliasSettingsOf(project.profile()),
+    documentText,
+    batchState: project.batchState,
+  });
+  for (const key of keys) {
+    const token = proposed.get(key);
     if (token && isFreeFor(project, key, token)) {
       project.defaultMapping.set(key, token);
       refreshTokens(project, key);

@@ -238,6 +238,28 @@ describe('registration', () => {
     expect(registerText('d4', '原告：宋知礼。')).toEqual(['【被告宋某】']);
   });
 
+  test.each([
+    ['判决', '合同'],
+    ['合同', '判决'],
+  ])('the judgment names the parties of a contract (%s first)', (...order) => {
+    const parties = ['上海恒锐贸易有限公司', '杭州晨曦纺织有限公司'];
+    const texts: Record<string, string> = {
+      判决: `原告：${parties[0]}。\n被告：${parties[1]}。`,
+      合同: `甲方：${parties[0]}\n供货至${parties[1]}`,
+    };
+    for (const id of order) {
+      const found = parties.map((text) => ({
+        ...{ type: 'org_name', text },
+        startOffset: texts[id].indexOf(text),
+      }));
+      project.registerFileEntities(id, id, found, { documentText: texts[id], materialRoute: 'judgment' });
+    }
+    expect(parties.map((text) => project.sharedMapping.get(`org_name:${text}`))).toEqual([
+      '【原告某公司】',
+      '【被告某公司】',
+    ]);
+  });
+
   test('what an older review took for the full name gives way to the real one', () => {
     project.applySnapshot({
       ...project.toSnapshot(),

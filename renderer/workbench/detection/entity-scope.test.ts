@@ -126,4 +126,8 @@ test('only findings of a type that was switched off are dropped, and none that t
   expect(kept.map(({ type }) => type)).toEqual(types.slice(0, 4));
   const listed = { type: 'email', meta: { ruleTrace: [{ action: 'forceDetect' }] } };
   expect(filterToEnabledTypes([listed] as never, [])).toEqual([listed]);
+  const both = { type: 'org_name', meta: { alsoType: 'name_cn' } };
+  expect(
+    [['name'], ['org_name'], ['email']].map((ids) => filterToEnabledTypes([both], ids as never)),
+  ).toEqual([[{ ...both, type: 'name_cn' }], [both], []]);
 });

@@ -62,14 +62,22 @@ export function knownChoiceIds(types: readonly string[]): ChoiceId[] {
   return CHOICE_IDS.filter((id) => wanted.has(id));
 }
 
-/** What the black list masks stays, and so does a finding that belongs to no choice: the user has not switched it off. */
+/**
+ * What the black list masks stays, and so does a finding that belongs to no choice: the user has not switched it off. Of a
+ * name with two types one is enough.
+ */
 export function filterToEnabledTypes<Finding extends Pick<PIIMatch, 'type'> & Partial<PIIMatch>>(
   findings: readonly Finding[],
   enabled: readonly ChoiceId[],
 ): Finding[] {
-  return findings.filter((finding) => {
-    const choice = choiceOfType(finding.type);
-    return choice === null || enabled.includes(choice) || isRuleSetForceDetectMatch(finding);
+  const isWanted = (type: string) => {
+    const choice = choiceOfType(type);
+    return choice === null || enabled.includes(choice);
+  };
+  return findings.flatMap((finding) => {
+    if (isWanted(finding.type) || isRuleSetForceDetectMatch(finding)) return finding;
+    const type = finding.meta?.alsoType;
+    return type && isWanted(type) ? { ...finding, type } : [];
   });
 }
 

@@ -100,28 +100,31 @@ test('a spreadsheet that holds pseudonyms already gets others, also where nobody
   expect(replacements()).toEqual(['【联系002】']);
 });
 
-test('a typed pseudonym that is a word of the text is named before the export, with another in its place', async () => {
-  const { page, item } = start();
-  useActiveReview().editFindings(item, (draft) => ({
-    ...draft,
-    pseudonymEntries: draft.pseudonymEntries.map((entry) =>
-      entry.key === 'name_cn:张建国'
-        ? { ...newPseudonymEntry(entry.key, entry.autoValue, 1), currentValue: '原告', locked: true }
-        : entry,
-    ),
-  }));
-  const answer = async (choice: 'confirm' | 'cancel') => {
-    await expect.poll(() => useConfirmStore().active?.title).toBe('部分假名与文中词语相同');
-    expect(useConfirmStore().active?.details).toEqual([
-      { label: '张建国（a.docx）', value: '原告 → 【原告】' },
-    ]);
-    useConfirmStore()[choice]();
-  };
-  const refused = exportDocument();
-  await answer('cancel');
-  await refused;
-  void exportDocument();
-  await answer('confirm');
-  const { request } = await page.next('desensitization:apply');
-  expect(request.matches[0].masked).toBe('【原告】');
-});
+test.each(['原告', '甲'])(
+  'a pseudonym that is a word, as %s is, is named before the export, with another in its place',
+  async (token) => {
+    const { page, item } = start();
+    useActiveReview().editFindings(item, (draft) => ({
+      ...draft,
+      pseudonymEntries: draft.pseudonymEntries.map((entry) =>
+        entry.key === 'name_cn:张建国'
+          ? { ...newPseudonymEntry(entry.key, entry.autoValue, 1), currentValue: token, locked: true }
+          : entry,
+      ),
+    }));
+    const answer = async (choice: 'confirm' | 'cancel') => {
+      await expect.poll(() => useConfirmStore().active?.title).toBe('部分假名与文中词语相同');
+      expect(useConfirmStore().active?.details).toEqual([
+        { label: '张建国（a.docx）', value: `${token} → 【${token}】` },
+      ]);
+      useConfirmStore()[choice]();
+    };
+    const refused = exportDocument();
+    await answer('cancel');
+    await refused;
+    void exportDocument();
+    await answer('confirm');
+    const { request } = await page.next('desensitization:apply');
+    expect(request.matches[0].masked).toBe(`【${token}】`);
+  },
+);

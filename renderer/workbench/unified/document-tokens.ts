@@ -6,12 +6,12 @@ import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { subjectKeyOf } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { textActionOf } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
-import { tokensInText } from '#renderer/review/model/pseudonyms/reserved-tokens.ts';
 import { innerTextOf } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { isPicture, pseudonymKeyOf } from '#renderer/views/sheet-review/draft/marks.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
+import { tokensInText } from '#shared/entities/tokens-in-text.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import {
@@ -34,7 +34,8 @@ const textMarksOf = ({ entities }: ExcelReviewDraft) =>
   selectedExcelEntities(entities).filter((mark) => !isPicture(mark));
 
 export function projectDocumentOf(item: BatchItem): ProjectDocument {
-  const { selectedRouteKey: materialRoute, issuedPseudonyms: issued, excelDocument } = item;
+  const { selectedRouteKey: materialRoute, issuedPseudonyms: issued } = item;
+  const book = item.excelDocument?.book;
   const sheet = sheetDraftOf(item);
   if (sheet) {
     return {
@@ -42,7 +43,7 @@ export function projectDocumentOf(item: BatchItem): ProjectDocument {
       context: {
         materialRoute,
         issued,
-        tokensInText: () => (excelDocument ? tokensInText(textOfTable(excelDocument.book).text) : []),
+        tokensInText: () => book?.tokensInText ?? (book ? tokensInText(textOfTable(book).text) : []),
       },
     };
   }

@@ -39,8 +39,6 @@ interface Beginning {
   issuedCounts: ReadonlyMap<BatchItem, number>;
 }
 
-const NO_CHOICES = JSON.stringify([[], [], []]);
-
 export const useNumbering = defineStore('workbench-numbering', () => {
   const documents = useDocuments();
   const activeReview = useActiveReview();
@@ -118,11 +116,9 @@ export const useNumbering = defineStore('workbench-numbering', () => {
   }
 
   /** Then the pseudonyms are somebody's work, or stand in a copy. */
-  const wasUsed = (): boolean =>
-    choicesOf() !== (beginning?.choices ?? NO_CHOICES) ||
-    documents.batchItems.some(
-      (item) => item.issuedPseudonyms.length > (beginning?.issuedCounts.get(item) ?? 0),
-    );
+  const wasUsed = ({ choices, issuedCounts }: Beginning): boolean =>
+    choicesOf() !== choices ||
+    documents.batchItems.some((item) => item.issuedPseudonyms.length > (issuedCounts.get(item) ?? 0));
 
   function restoreStyle(item: BatchItem, earlier: EarlierStyle | undefined): void {
     // Another mode was chosen meanwhile.
@@ -208,7 +204,8 @@ export const useNumbering = defineStore('workbench-numbering', () => {
     await sync.settleUnifiedMapping();
     const { mergeSnapshots = [] } = project.toSnapshot();
     const mergedKeys = new Set(mergeSnapshots.flatMap(({ entries }) => entries.map(({ key }) => key)));
-    const styles = wasUsed() ? null : (beginning?.styles ?? new Map<BatchItem, EarlierStyle>());
+    // Without a beginning nobody knows how the documents were masked before, and they stay as they are shown.
+    const styles = beginning && !wasUsed(beginning) ? beginning.styles : null;
     project.reset();
     await sync.forEachDocument(begun(), '正在恢复各文档编号', (item) => {
       if (project.isUnifiedMode) return;

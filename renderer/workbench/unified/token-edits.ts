@@ -9,6 +9,7 @@ import {
   askAboutWords,
   settleToken,
   type TokenSurroundings,
+  typedForm,
 } from '#renderer/review/model/pseudonyms/distinct-token.ts';
 import { mayShowToken } from '#renderer/review/model/pseudonyms/readable-token.ts';
 import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
@@ -100,7 +101,7 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
     typed: string,
     use: (token: string) => Promise<boolean>,
   ): Promise<boolean> {
-    const isUsed = await settleTypedToken(key, typed, use);
+    const isUsed = await settleTypedToken(key, typedForm(typed), use);
     if (isUsed) noteChange([key]);
     return isUsed;
   }
@@ -115,7 +116,7 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
     if (sharing !== 'none') return sharing === 'merge';
     const before = project.sharedMapping.get(key);
     const surroundings = surroundingsOf([key]);
-    const token = typed.trim() && (await askAboutOwner(typed.trim(), surroundings, confirm));
+    const token = typed && (await askAboutOwner(typed, surroundings, confirm));
     if (token === null || !(await use(token))) return false;
     const settled = token && (await askAboutWords(token, surroundings, confirm));
     if (settled === token) return true;
@@ -195,8 +196,8 @@ export const useTokenEdits = defineStore('workbench-token-edits', () => {
   }
 
   async function mergeProjectKeys(keys: readonly string[], typed: string): Promise<void> {
-    if (!project.isUnifiedMode || !(await mayMergeUnder(keys, typed))) return;
-    const token = await settleToken(typed.trim(), surroundingsOf(keys), confirm);
+    if (!project.isUnifiedMode || !(await mayMergeUnder(keys, typedForm(typed)))) return;
+    const token = await settleToken(typed, surroundingsOf(keys), confirm);
     if (token === null) return syncKeys(...keys);
     project.merge(keys, token);
     noteChange(keys);

@@ -149,8 +149,8 @@ describe('a token typed in one document', () => {
     const [before] = shown();
     for (const [answer, token, expected] of [
       ['cancel', '丙方', [before, before, before]],
-      ['extra', '甲方', ['甲方', before, before]],
-      ['confirm', '原告', ['原告', '原告', '原告']],
+      ['extra', '甲方', ['【甲方】', before, before]],
+      ['confirm', '证人甲', ['证人甲', '证人甲', '证人甲']],
     ] as const) {
       const done = edits.updateUnifiedToken('name_cn:张建国', token);
       expect(useProjectNotice().notice).toBe('');
@@ -177,18 +177,18 @@ describe('a token typed in one document', () => {
 
   test('that is a word of some document is offered in a form that can be told apart', async () => {
     const { items, edits } = await startUnified();
-    items[0].documentText += '。原告请求判令付款。';
+    items[0].documentText += '。【原告】请求判令付款。';
     const typed = edits.updateUnifiedToken('name_cn:李小明', '原告');
     await answers('修改假名范围', 'confirm');
     await answers('假名与文中词语相同', 'confirm');
     await typed;
-    expect(tokenIn(items[2], '李小明')).toBe('【原告】');
+    expect(tokenIn(items[2], '李小明')).toBe('【原告2】');
 
-    items[0].issuedPseudonyms = [['name_cn:王五', '证人']];
+    items[0].issuedPseudonyms = [['name_cn:王五', '【证人】']];
     const refused = edits.updateUnifiedToken('name_cn:李小明', '证人');
     await answers('该假名已用于导出的文件', 'cancel');
     await refused;
-    expect(tokenIn(items[2], '李小明')).toBe('【原告】');
+    expect(tokenIn(items[2], '李小明')).toBe('【原告2】');
   });
 
   test('is shared with another party only when the user says so', async () => {
@@ -294,6 +294,11 @@ describe('switching between the modes', () => {
 
     await numbering.setPseudonymNumberingMode('unified');
     project.updateToken('name_cn:李小明', '乙方');
+    await numbering.setPseudonymNumberingMode('independent');
+    expect(modes()).toEqual(unified);
+
+    // Out of a review file, which doesn't tell how they were masked before.
+    project.isUnifiedMode = true;
     await numbering.setPseudonymNumberingMode('independent');
     expect(modes()).toEqual(unified);
   });

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { EntityTypeRecord } from './catalogue.ts';
+import { isDistinctPseudonym } from './distinct-pseudonym.ts';
 import {
   ENTITY_TYPE_IDS,
   ENTITY_TYPE_OPTIONS,
@@ -142,4 +143,10 @@ describe('identity of entity texts', () => {
   ])('normalises the key %s', (key, normalised) => {
     expect(normalizeEntityIdentityKey(key)).toBe(normalised);
   });
+});
+
+it('a pseudonym can be told from words, unless it is one itself', () => {
+  const distinct = '【甲】 李四 王建国 甲公司 某公司 被告甲 客户001 上海星辰贸易有限公司'.split(' ');
+  const words = '甲 甲方 原告 出借人 受让方 用人单位 目标公司 X Buyer'.split(' ');
+  expect([...distinct, ...words].filter(isDistinctPseudonym)).toEqual(distinct);
 });

@@ -6,7 +6,7 @@ import { withoutSpace } from '../without-space.ts';
 import { normalizeEntityType } from './entity-type.ts';
 import { normalizeEntityIdentityText } from './identity-text.ts';
 import type { KnownName } from './known-names.ts';
-import { surnameOf } from './surnames.ts';
+import { beginsWithCommonSurname } from './surnames.ts';
 import { starsFor } from './type-masks.ts';
 
 /** Whether another mask hides the text that has this key: a part of somebody's name, or a whole identity number. */
@@ -63,7 +63,7 @@ export function beginsWithNamePart(name: string, isPart: NamePartTest): boolean 
   if (!HAN.test(whole) || NICKNAME.test(whole)) return false;
   // 文华哥哥; and 知禮, 知礼爸爸, 礼总: nobody has such a surname.
   if (pieces.length > 2 && isPart(keyOf(pieces.slice(0, 2)))) return true;
-  if (isPart(pieces[0]) && !surnameOf(whole)) return true;
+  if (isPart(pieces[0]) && !beginsWithCommonSurname(whole)) return true;
   const called = whole.replace(CALLED, '').replace(DOUBLED, '$1');
   return called !== whole && isPart(called);
 }

@@ -353,6 +353,8 @@ export interface PIIMatchMeta
   ruleId?: string;
   pattern?: string;
   subtype?: string;
+  /** The same name is of this type elsewhere in the document: somebody is called 阳光, and so is a firm. */
+  alsoType?: string;
   label?: string;
   amountKind?: string;
   accountType?: string;

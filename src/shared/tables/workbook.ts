@@ -120,6 +120,8 @@ export interface TableBook {
   hasFormulas?: boolean;
   /** The lists of cells are an excerpt. */
   paged?: boolean;
+  /** Of all cells, where the lists are an excerpt. */
+  tokensInText?: string[];
   storage?: 'disk';
 }
 

@@ -7,12 +7,11 @@ import { resultFormatFor } from '#main/aicollab/jobs/job-views.ts';
 import { safeResultName, withoutResultExtension } from '#main/aicollab/jobs/result-names.ts';
 import { writeNewFile } from '#main/base/atomic-file.ts';
 import { codeOf } from '#shared/errors.ts';
+import { fittingName } from '#shared/fitting-name.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { readResult } from '../restore/restore-input.ts';
 
 const TRIES = 10;
-/** What a file name may have on every system. */
-const MAX_NAME_BYTES = 255;
 
 /** A copy for the user, in the folder of his masked files. Submitted again, the same result is found there. */
 export async function archiveSanitizedResult(
@@ -39,10 +38,4 @@ export async function archiveSanitizedResult(
     if (existing?.equals(bytes)) return path;
   }
   throw new AiCollabError('SANITIZED_ARCHIVE_FAILED', '无法创建唯一的假名结果文件，请检查脱敏保存目录');
-}
-
-function fittingName(title: string, ending: string): string {
-  const characters = [...title];
-  while (Buffer.byteLength(characters.join('') + ending) > MAX_NAME_BYTES) characters.pop();
-  return characters.join('') + ending;
 }

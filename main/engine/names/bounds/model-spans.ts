@@ -9,13 +9,15 @@ import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { ROLES, TITLES } from '../roles.ts';
 
+/** Blanks, and the first word of 和anny: before letters it is no surname. */
+const LEAD = /^\s*(?:[和与及后](?=[A-Za-z]))?/;
 const EDGE_MARKS = /[，,、；;：:。”"’」』]$/;
 
 /** Without blanks, title brackets and marks at its ends. */
 function withoutEdges(text: string, { start, end }: TextSpan): TextSpan {
   const raw = text.slice(start, end);
-  const from = start + raw.length - raw.trimStart().length;
-  const { text: name, leadCut } = stripTitleBrackets(raw.trim().replace(EDGE_MARKS, ''));
+  const from = start + (LEAD.exec(raw)?.[0].length ?? 0);
+  const { text: name, leadCut } = stripTitleBrackets(raw.replace(LEAD, '').trimEnd().replace(EDGE_MARKS, ''));
   // 阿芝服装店） of （以下简称阿芝服装店）, but 青禾合伙（有限合伙） is whole.
   const opens = /^[（(](?!.*[）)])/s.test(name) ? 1 : 0;
   const closes = /^[^（(]*[）)]$/.test(name) ? 1 : 0;

@@ -2,9 +2,11 @@
 // be known first.
 
 import { placesOf, SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
+import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { countBefore } from '#shared/count-before.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
@@ -70,14 +72,16 @@ function isSide(shortForm: string, fullName: string): boolean {
   return before === '' || !fullName.includes(before) || TRADES_ONLY.test(before);
 }
 
-/** 目标公司, 债务人: what the company is in this contract, and no name. */
+/** 目标公司, 债务人, 母公司: what the company is in this text, and no name. */
 function isGeneric(shortForm: string, fullName = ''): boolean {
   return (
     GENERIC.test(shortForm) ||
     TITLE_OF_PAPER.test(shortForm) ||
     isSide(shortForm, fullName) ||
     NEVER_SHORT_FORMS.has(shortForm) ||
-    isPrintedWord(shortForm)
+    isPrintedWord(shortForm) ||
+    isListedAsNoName('org_name', shortForm) ||
+    BlacklistManager.getInstance().isOrgBlacklistedNonLitigationOnly(shortForm)
   );
 }
 

@@ -4,6 +4,7 @@
 import { isModelMatch } from '#main/engine/names/matches.ts';
 import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
+import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isWrongInField, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { type LabelledField, labelledFields } from '#main/entities/fields/labelled-fields.ts';
@@ -13,6 +14,8 @@ import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
+import { isPrintedWord } from '../dropped/words.ts';
+import { ROLES } from '../roles.ts';
 
 const CONFIDENCE = 0.9;
 /** Behind it comes the next value or a remark; 25,224 is one. Of 8号甲、乙双方根据 the next paragraph was read on. */
@@ -108,6 +111,12 @@ function isOutdone(
   return (type === 'address' ? /\p{Script=Han}/u : /[\p{L}\p{N}]/u).test(rest);
 }
 
+/** Behind an empty 委托方： stands the next label, and 单位：装修公司 says no name either. */
+const isNoValue = (type: string, value: string): boolean =>
+  type === 'name_cn'
+    ? isNobodyBehindLabel(value) || ROLES.includes(value)
+    : isPrintedWord(value) || isListedAsNoName(type, value);
+
 export function* settleLabelledValues(
   text: string,
   matches: PIIMatch[],
@@ -140,7 +149,7 @@ export function* settleLabelledValues(
         if (field === '姓名' && found.length === 0 && original.length > LONGEST_NAME) break;
         continue;
       }
-      if (type === 'name_cn' && isNobodyBehindLabel(original)) continue;
+      if (NAMES.has(type) && isNoValue(type, original)) continue;
       if (!found.every((match) => isOutdone(text, match, type, span, labelled))) continue;
       for (const part of found) dropped.add(part);
       added.push({

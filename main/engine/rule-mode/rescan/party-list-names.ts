@@ -1,4 +1,5 @@
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
 import { endsWithAny, literalPattern, words } from '#main/entities/word-matching.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { findNarrativeNameLists, isPartyName, type PartyNameBlock } from './narrative-names.ts';
@@ -12,11 +13,6 @@ const PARTY_ROLE_WORDS = words(`
   审判长 审判员 代理审判员 人民陪审员 法官助理 书记员 执行员 助理审判员 检察官 公诉人 检察员 检察长 助理检察员
 `);
 const ROLE_WORDS = PARTY_ROLE_WORDS.join('|');
-
-/** Quoted children count as persons only with a surname in front; quotation marks hold much else. */
-const PARTY_LIST_SURNAME_CHARS: ReadonlySet<string> = new Set(
-  '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严华金魏陶姜戚谢邹喻柏水窦章云苏潘葛奚范彭郎鲁韦昌马苗凤花方俞任袁柳酆鲍史唐费廉岑薛雷贺倪汤滕殷罗毕郝邬安常乐于时傅皮卞齐康伍余元卜顾孟平黄和穆萧尹姚邵湛汪祁毛禹狄米贝明臧计伏成戴谈宋茅庞熊纪舒屈项祝董梁杜阮蓝闵席季麻强贾路娄危江童颜郭梅盛林刁钟徐邱骆高夏蔡田樊胡凌霍虞万支柯咎管卢莫经房裘缪干解应宗丁宣贲邓郁单杭洪包诸左石崔吉钮龚程邢陆荣翁曲段焦侯全甘武刘景詹龙叶黎白赖卓乔闻翟谭申冉桑牛温庄晏柴瞿阎习向易廖耿文欧聂冷辛简饶曾沙关查游权涂岳商佟肖付覃闫',
-);
 
 const NAME = '([一-鿿]{2,4})';
 const REMARK = '(?:[（(][^)）]{0,20}[)）])?';
@@ -145,7 +141,8 @@ function explicitNames(text: string): string[] {
   });
   for (const match of text.matchAll(COUNTED_PARTIES)) found.push(...match[1].split(/[、，,]\s*/));
   for (const match of text.matchAll(QUOTED_NAME)) {
-    if (PARTY_LIST_SURNAME_CHARS.has(match[1].charAt(0))) found.push(match[1]);
+    // Quotation marks hold much else than the names of children.
+    if (matchSurname(match[1], 'full')) found.push(match[1]);
   }
   return [...new Set(found.filter(isPartyName))];
 }

@@ -1,10 +1,11 @@
 import { findContainers } from '#main/engine/text/literal-occurrences.ts';
+import { matchSurname } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { findFullNames } from './full-name-definitions.ts';
-import { hasLikelySurnamePrefix, NAME_BLACKLIST_PATTERNS, RESCAN_BLACKLIST } from './seed-word-lists.ts';
+import { NAME_BLACKLIST_PATTERNS, RESCAN_BLACKLIST } from './seed-word-lists.ts';
 
 type Source = FindingSource | 'unknown';
 
@@ -208,12 +209,12 @@ function scoreThreshold({ text, type }: SeedStat, partyListNames: ReadonlySet<st
 }
 
 function isConfirmedShortName({ text, type, sources }: SeedStat, boundedCount: () => number): boolean {
-  if (type !== 'name_cn' || text.length !== 2 || !hasLikelySurnamePrefix(text)) return false;
+  if (type !== 'name_cn' || text.length !== 2 || !matchSurname(text, 'full')) return false;
   return NAME_SOURCES.some((source) => sources.has(source)) && boundedCount() >= 6;
 }
 
 function isConfirmedLongName({ text, type, sources, count }: SeedStat, boundedCount: () => number): boolean {
-  if (type !== 'name_cn' || text.length !== 3 || !hasLikelySurnamePrefix(text)) return false;
+  if (type !== 'name_cn' || text.length !== 3 || !matchSurname(text, 'full')) return false;
   return LONG_NAME_SOURCES.some((source) => sources.has(source)) && (count >= 2 || boundedCount() >= 2);
 }
 

@@ -1,4 +1,4 @@
-import { startsWithAny, words } from '#main/entities/word-matching.ts';
+import { words } from '#main/entities/word-matching.ts';
 
 /** Texts that a document repeats without naming anybody, grouped by where they come from. */
 const NEVER_SEEDS = {
@@ -63,14 +63,3 @@ export const NAME_BLACKLIST_PATTERNS: readonly RegExp[] = [
   /我们.*公司$/,
   /^(?:举报|投诉|申诉|上访|信访|检举|控告)/,
 ];
-
-const COMPOUND_SURNAMES = words('欧阳 司马 上官 诸葛 夏侯 尉迟 公孙 慕容');
-const SURNAMES =
-  '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦许何吕施张孔曹严华金魏陶姜谢邹苏潘葛范彭郎鲁韦马苗方俞任袁柳' +
-  '唐薛雷贺倪汤滕殷罗毕郝邬安常乐于时傅皮卞齐康伍余元顾孟平黄穆萧尹姚邵汪祁毛禹狄成戴宋茅熊纪舒屈项' +
-  '祝董梁杜阮蓝闵席季贾路江童颜郭梅盛林徐邱骆高夏蔡田樊胡凌霍虞万卢莫房裘缪解应宗丁宣邓郁杭洪包诸左' +
-  '石崔吉钮龚程嵇邢裴陆荣翁荀羊惠甄曲封芮储靳段富巫乌焦巴山谷车侯全秋仲伊宫宁仇栾刘';
-
-export function hasLikelySurnamePrefix(text: string): boolean {
-  return text !== '' && (SURNAMES.includes(text[0]) || startsWithAny(text, COMPOUND_SURNAMES));
-}

@@ -7,10 +7,10 @@ import { getNerService } from '#main/engine/ner/ner-service.ts';
 import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
 import { inTurns, type StrategyContext } from '#main/engine/strategies/base-strategy.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
-import { hasCompoundSurname, isValidPersonName } from '#main/engine/validators/person-name.ts';
+import { isValidPersonName } from '#main/engine/validators/person-name.ts';
 import { structuredPiiWork } from '#main/entities/formatting-scan.ts';
 import { isValidOrgName } from '#main/entities/organisations/org-name-validation.ts';
-import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
@@ -105,7 +105,7 @@ function isCertain(type: NerSpan['type'], text: string, score: number): boolean 
   const lists = BlacklistManager.getInstance();
   if (type === 'address') return text.length >= SHORTEST_ADDRESS;
   if (type === 'org_name') return !lists.isOrgBlacklisted(text) && isValidOrgName(text, score);
-  if (text.length > 3 && !hasCompoundSurname(text)) return false;
+  if (text.length > 3 && matchSurname(text, 'full')?.length !== 2) return false;
   return isValidPersonName(text, lists.combinedNameBlacklist) || isPlausibleShortName(text);
 }
 

@@ -2,9 +2,9 @@
 // of it, and the pseudonym has to stay whole to lead back to its original. One that the user made from a real name is
 // searched like any other text.
 
-import { COMPOUND_SURNAMES } from '#main/entities/people/surnames.ts';
 import { ORG_CATEGORY_SUFFIXES } from '#shared/entities/org-categories.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
+import { COMPOUND_SURNAMES } from '#shared/entities/surnames.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { isComparable, residueForm } from '../checks/residue-forms.ts';
 import type { ReviewedOperation } from './reviewed-operations.ts';

@@ -1,6 +1,7 @@
 // A typed token that stands in the document anyway comes back as a name wherever it stands: with 原告 for the plaintiff,
 // "原告请求" would be restored as "张建国请求".
 import type { ConfirmAnswer, ConfirmRequest } from '#renderer/shell/confirm-store.ts';
+import { isDistinctPseudonym } from '#shared/entities/distinct-pseudonym.ts';
 import { innerTextOf } from './token-forms.ts';
 
 /** Where the token is to be used: in one document, or in all documents of a project. */
@@ -19,6 +20,10 @@ function* formsOf(token: string): Generator<string, never> {
   for (let number = Number(digits || 1) + 1; ; number++)
     yield `【${words}${String(number).padStart(digits.length, '0')}】`;
 }
+
+/** As a typed token is used: 甲 and 原告, which other texts hold, become 【甲】 and 【原告】. */
+export const typedForm = (typed: string): string =>
+  isDistinctPseudonym(typed) || !typed.trim() ? typed.trim() : `【${typed.trim()}】`;
 
 export async function distinctFormOf(token: string, { countReadable, ownerOf }: TokenSurroundings) {
   for (const form of formsOf(token)) if (!ownerOf(form) && (await countReadable(form)) === 0) return form;
@@ -79,6 +84,6 @@ export async function settleToken(
   surroundings: TokenSurroundings,
   confirm: Confirm,
 ): Promise<string | null> {
-  const token = await askAboutOwner(typed, surroundings, confirm);
+  const token = await askAboutOwner(typedForm(typed), surroundings, confirm);
   return token && askAboutWords(token, surroundings, confirm);
 }

@@ -3,6 +3,7 @@
 import { maskedTextForAction, type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NamePartTest } from '#shared/entities/name-parts.ts';
+import { tokensInText } from '#shared/entities/tokens-in-text.ts';
 import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import { type AmountMeta, withAmountFuzzContext } from '../amounts/amount-context.ts';
 import { type AmountDisplay, renderAmountByAction } from '../amounts/render-amount.ts';
@@ -16,7 +17,6 @@ import {
   pseudonymEntryTypeOf,
   pseudonymEntryValue,
 } from './pseudonym-entry.ts';
-import { tokensInText } from './reserved-tokens.ts';
 import { findSharedRoleTokens, stripRoleTitleFromToken, type TokenMention } from './role-title.ts';
 
 export type LookedUp = Pick<ReviewEntity, 'type' | 'text'> &

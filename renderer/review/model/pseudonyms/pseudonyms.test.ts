@@ -226,8 +226,9 @@ describe('the entries of a review', () => {
   });
 
   test('a given name shares the token of the whole one, unless it may be somebody else’s', () => {
-    expect(reviewOf('{n宋知礼}到场，{n知礼}签字').shown()).toMatch(/^(【.+】)\1$/);
-    for (const marked of ['{n李安宁}、{n安宁}', '{n宋知礼}、{n陈知礼}、{n知礼}']) {
+    for (const marked of ['{n宋知礼}到场，{n知礼}签字', '{n董明远}到场，{n明远}签字'])
+      expect(reviewOf(marked).shown()).toMatch(/^(【.+】)\1$/);
+    for (const marked of ['{n李安宁}、{n安宁}', '{n李江涛}、{n江涛}', '{n宋知礼}、{n陈知礼}、{n知礼}']) {
       const tokens = reviewOf(marked)
         .shown()
         .match(/【.+?】/g);
@@ -356,22 +357,23 @@ describe('the entries of a review', () => {
       expect(buildPseudonymEntries(entities, [], { documentText })[0].currentValue).toBe(shown);
   });
 
-  test('a typed word that the text has anyway, or that has left for another, is offered with brackets', async () => {
+  test('a typed word gets brackets, and what the text has anyway or has left for another is asked about', async () => {
     const documentText = '原告{n张三}诉被告{n李四}，原告请求。【被告】';
     const countReadable = async (text: string) => documentText.split(text).length - 1;
-    const issued = () => [['name_cn:王五', '证人']] as const;
+    const issued = () => [['name_cn:王五', '证人甲']] as const;
     const review = reviewOf(documentText, { countReadable, issued });
     await review.rename('name_cn:张三', '原告');
+    expect(review.open).not.toHaveBeenCalled();
     await review.rename('name_cn:李四', '被告');
     expect(review.shown()).toBe('【原告】【被告2】');
-    await review.rename('name_cn:张三', '证人');
+    await review.rename('name_cn:张三', '证人甲');
     expect(review.open).toHaveBeenLastCalledWith(
       expect.objectContaining({ title: '该假名已用于导出的文件' }),
     );
-    expect(review.shown()).toBe('【证人】【被告2】');
+    expect(review.shown()).toBe('【证人甲】【被告2】');
     review.open.mockResolvedValueOnce(false);
-    await review.rename('name_cn:张三', '原告');
-    expect(review.shown()).toBe('【证人】【被告2】');
+    await review.rename('name_cn:张三', '被告');
+    expect(review.shown()).toBe('【证人甲】【被告2】');
   });
 
   test('an export needs the preview of the present state, and no open choice of old tokens', async () => {

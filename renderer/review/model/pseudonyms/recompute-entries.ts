@@ -1,6 +1,7 @@
 // The entries of the document on screen. Automatic tokens follow the findings; the user's own stay.
 
 import { type TypeActions, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
+import { tokensInText } from '#shared/entities/tokens-in-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
@@ -25,7 +26,6 @@ import {
   pseudonymEntryTypeOf,
   typePriorityOf,
 } from './pseudonym-entry.ts';
-import { tokensInText } from './reserved-tokens.ts';
 import { sharedKeysOf } from './shared-keys.ts';
 import { innerTextOf, isNumberedLabelToken } from './token-forms.ts';
 import { createPseudonymBatchState } from './token-generator.ts';

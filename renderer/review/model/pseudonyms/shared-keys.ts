@@ -1,6 +1,6 @@
 // Texts that are written differently and mean the same: each such key shares the entry, and so the token, of another.
 import { NAME_DOTS, spellingOfKey } from '#shared/entities/spelling.ts';
-import { surnameOf } from '#shared/entities/surnames.ts';
+import { beginsWithCommonSurname, surnameOf } from '#shared/entities/surnames.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import { entityPseudonymKey, makePseudonymKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
@@ -34,7 +34,7 @@ export function givenNameKeysOf(key: string): string[] {
   if (first) return [makePseudonymKey('name_cn', first)];
   const name = WHOLE_NAME.exec(spellingOfKey(key))?.[1] ?? '';
   const given = name.slice(surnameOf(name)?.length ?? name.length);
-  const isGivenName = given.length === 2 && !given.includes('某') && surnameOf(given) === null;
+  const isGivenName = given.length === 2 && !given.includes('某') && !beginsWithCommonSurname(given);
   return isGivenName ? [makePseudonymKey('name_cn', given)] : [];
 }
 

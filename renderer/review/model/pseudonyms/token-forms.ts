@@ -3,7 +3,7 @@
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
 import { beginsWithNamePart, type NamePartTest } from '#shared/entities/name-parts.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
-import { maskedNameForm, surnameOf } from '#shared/entities/surnames.ts';
+import { beginsWithCommonSurname, maskedNameForm, surnameOf } from '#shared/entities/surnames.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 
@@ -37,7 +37,7 @@ export function roleToken(label: string, number: number, count: number, numberin
 /** 费 for 老费, 褚 for 小褚 */
 function surnameOfNickname(name: string): string | null {
   const rest = /^[小老大]/.test(name) ? toSimplified(name.slice(1)) : '';
-  return rest && surnameOf(`${rest}某`) === rest ? name.slice(1) : null;
+  return beginsWithCommonSurname(`${rest}某`) && surnameOf(`${rest}某`) === rest ? name.slice(1) : null;
 }
 
 /** Whether its form would show what the token of somebody's whole name hides: 小红 may be called 李红, and 老强 李国强. */
@@ -51,9 +51,10 @@ export function keepSurnameForm(name: string): string {
   if (maskedNameForm(name)) return name;
   const called = surnameOfNickname(name);
   if (called) return `${called}某`;
+  if (NICKNAME.test(name)) return name;
   const { length } = surnameOf(toSimplified(name)) ?? '';
   if (length > 0) return name.length > length ? `${name.slice(0, length)}某` : name;
-  return CHINESE_NAME.test(name) && !NICKNAME.test(name) ? `${name[0]}某` : name;
+  return CHINESE_NAME.test(name) ? `${name[0]}某` : name;
 }
 
 /** For names that are masked already: 张某1 becomes 某某1. */

@@ -11,7 +11,13 @@ import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/p
 import { type AmountDisplay, amountActionKind, amountDisplayOf } from '../amounts/render-amount.ts';
 import type { InheritedPseudonymRegistry } from '../decisions/inherited-pseudonyms.ts';
 import type { ReviewEntity } from '../review-entity.ts';
-import { askAboutOwner, askAboutWords, settleToken, type TokenSurroundings } from './distinct-token.ts';
+import {
+  askAboutOwner,
+  askAboutWords,
+  settleToken,
+  type TokenSurroundings,
+  typedForm,
+} from './distinct-token.ts';
 import {
   groupEntityOccurrencesByKey,
   issuedOwnerOf,
@@ -172,23 +178,23 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
 
   /** For a merge. Answers null when the user keeps the tokens that these keys have. */
   const settleTypedToken = (token: string, keys: readonly string[]) =>
-    settleToken(token.trim(), surroundingsOf(keys), screen.confirmStore);
+    settleToken(token, surroundingsOf(keys), screen.confirmStore);
 
   async function handlePseudonymEntryUpdate(key: string, patch: PseudonymEntryPatch): Promise<void> {
     const entry = pseudonymEntries.value.get(key);
     if (!entry) return;
-    const token = patch.currentValue;
+    const token = patch.currentValue && typedForm(patch.currentValue);
     const keys = pseudonymEntries.value.keys();
     if (token && !unifiedMode.value && !(await mayShowToken(token, keys, screen.confirmStore))) return;
     const holder =
       token && !unifiedMode.value && otherHolderOf(token, pseudonymEntries.value.values(), [entry]);
     if (holder) {
       if ((await screen.confirmStore.open(sharedTokenQuestion(token, holder))) === true) {
-        applyPvMerge([holder.key, key], token.trim());
+        applyPvMerge([holder.key, key], token);
       }
       return;
     }
-    if (token && !unifiedMode.value) return useTypedToken(entry, patch, token.trim());
+    if (token && !unifiedMode.value) return useTypedToken(entry, patch, token);
     change(patchEntry(pseudonymEntries.value, entry, patch));
     if (unifiedMode.value && token !== undefined) emit('unified-token-update', key, token);
   }

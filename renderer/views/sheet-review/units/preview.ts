@@ -6,6 +6,7 @@ import {
   askAboutWords,
   settleToken,
   type TokenSurroundings,
+  typedForm,
 } from '#renderer/review/model/pseudonyms/distinct-token.ts';
 import {
   issuedOwnerOf,
@@ -121,7 +122,7 @@ export function useSheetPreview(
 
   async function merge(keys: string[], typed: string): Promise<void> {
     if (keys.length < 2 || !typed) return;
-    const token = props.unifiedMode ? typed : await settleToken(typed.trim(), surroundingsOf(keys), confirm);
+    const token = props.unifiedMode ? typed : await settleToken(typed, surroundingsOf(keys), confirm);
     if (!token) return;
     await changeTokens((before) => withMergedKeys(before, keys, token));
     if (props.unifiedMode) emit('pv-merge', keys, token);
@@ -130,7 +131,7 @@ export function useSheetPreview(
 
   async function editEntry(key: string, patch: PseudonymEntryPatch): Promise<void> {
     const entry = entries.value.find((each) => each.key === key);
-    const token = patch.currentValue;
+    const token = patch.currentValue && typedForm(patch.currentValue);
     if (!entry) return;
     const keys = entries.value.map((each) => each.key);
     if (token && !props.unifiedMode && !(await mayShowToken(token, keys, confirm))) return;
@@ -138,10 +139,10 @@ export function useSheetPreview(
     const holder = token && !props.unifiedMode && otherHolderOf(token, entries.value, [entry]);
     if (holder) {
       if ((await confirm.open(sharedTokenQuestion(token, holder))) === true)
-        await merge([holder.key, key], token.trim());
+        await merge([holder.key, key], token);
       return;
     }
-    if (token && !props.unifiedMode) return useTypedToken(entry, patch, token.trim());
+    if (token && !props.unifiedMode) return useTypedToken(entry, patch, token);
     const change = token === undefined ? state.edit : changeTokens;
     await change((before) => withEntryPatch(before, key, patch));
     if (props.unifiedMode && token !== undefined && entry.entityType !== 'image')

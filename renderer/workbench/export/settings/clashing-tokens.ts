@@ -18,6 +18,7 @@ import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { countReadablePlaces } from '#renderer/workbench/unified/audit/readable-places.ts';
 import { projectDocumentOf } from '#renderer/workbench/unified/document-tokens.ts';
 import { useMappingSync } from '#renderer/workbench/unified/mapping-sync.ts';
+import { isDistinctPseudonym } from '#shared/entities/distinct-pseudonym.ts';
 
 const LISTED = 8;
 
@@ -64,7 +65,8 @@ async function clashesIn(documents: readonly BatchItem[]): Promise<Clash[]> {
   for (const [token, holder] of written) {
     // Most tokens are bracketed, and to search for each of them would take long.
     if (innerTextOf(token) !== null && (!inTexts.has(token) || earlier.has(token))) continue;
-    if ((await countReadable(token)) === 0) continue;
+    // Earlier versions let 甲 be typed, which whoever works on the copy may add.
+    if (isDistinctPseudonym(token) && (await countReadable(token)) === 0) continue;
     const form = await distinctFormOf(token, { countReadable, ownerOf });
     taken.add(form);
     clashes.push({ ...holder, token, form });
@@ -105,7 +107,7 @@ export async function settleClashingTokens(
     !isAttended ||
     (await useConfirmStore().open({
       title: '部分假名与文中词语相同',
-      description: `有 ${found.length} 个假名在文档中另作普通文字出现。回填时无法区分，这些文字会被一并替换成原文。建议改用可以区分的假名：`,
+      description: `有 ${found.length} 个假名与普通文字相同。回填时无法区分，同样的文字会被一并替换成原文。建议改用可以区分的假名：`,
       details: found.slice(0, LISTED).map(({ item, text, token, form }) => ({
         label: isUnifiedMode ? text : `${text}（${item.file.name}）`,
         value: `${token} → ${form}`,

@@ -1,4 +1,5 @@
 // What masked files are called.
+import { fittingName } from '#shared/fitting-name.ts';
 import { groupBy } from '#shared/group-by.ts';
 
 const MASKED_SUFFIX = '_已脱敏';
@@ -22,14 +23,14 @@ export function folderOf(path: string): string {
 export function defaultMaskedFileName(fileName: string): string {
   const { base, extension } = splitOutputPath(fileName.trim());
   if (!base) return '已脱敏文件';
-  return `${base}${base.endsWith(MASKED_SUFFIX) ? '' : MASKED_SUFFIX}${extension}`;
+  return base.endsWith(MASKED_SUFFIX) ? base + extension : fittingName(base, MASKED_SUFFIX + extension);
 }
 
 /** 合同_已脱敏.pdf with "_遮盖" is 合同_遮盖.pdf. */
 export function appendOutputSuffix(fileName: string, suffix: string, otherExtension?: string): string {
   const { base, extension } = splitOutputPath(defaultMaskedFileName(fileName));
   const stem = base.endsWith(MASKED_SUFFIX) ? base.slice(0, -MASKED_SUFFIX.length) : base;
-  return `${stem}${suffix}${otherExtension ? `.${otherExtension}` : extension}`;
+  return fittingName(stem, suffix + (otherExtension ? `.${otherExtension}` : extension));
 }
 
 /** The extension is given without its dot. */
@@ -46,9 +47,10 @@ export function createOutputFileNamer(
   const given = new Set<string>();
   return (sourcePath, suffix = MASKED_SUFFIX) => {
     const { directory, base, extension } = splitOutputPath(sourcePath);
-    const stem = `${organization === 'tree' ? directory : ''}${base}${suffix}`;
-    let path = stem + extension;
-    for (let number = 2; given.has(path.toLowerCase()); number++) path = `${stem} (${number})${extension}`;
+    const pathWith = (ending: string) =>
+      (organization === 'tree' ? directory : '') + fittingName(base, suffix + ending);
+    let path = pathWith(extension);
+    for (let number = 2; given.has(path.toLowerCase()); number++) path = pathWith(` (${number})${extension}`);
     given.add(path.toLowerCase());
     return path;
   };

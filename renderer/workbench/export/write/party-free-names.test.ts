@@ -29,12 +29,14 @@ const FINDINGS = [
   found('name_cn', '方志远', '方**'),
   found('name_cn', 'Anna Berg', 'A**'),
   found('name_cn', '晏殊', '晏**'),
+  found('name_cn', '董若水', '董**'),
 ];
 
 test.each([
   ['欧阳建国法律意见书.docx', '欧阳＊＊法律意见书.docx'],
   ['1 民事起诉状（欧阳诉…）.docx', '1 民事起诉状（＊＊诉…）.docx'],
   ['王诉李离婚纠纷.pdf', '＊＊诉＊＊离婚纠纷.pdf'],
+  ['张诉董.docx', '张诉＊＊.docx'],
   ['李 敏借款合同.docx', '【被告_李某】借款合同.docx'],
   ['华辰公司 采购合同2024.docx', '＊＊公司 采购合同2024.docx'],
   ['北京华辰科技有限公司章程.pdf', '北京＊＊有限公司章程.pdf'],

@@ -8,6 +8,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { CITY_NAMES, PROVINCE_NAMES } from '#shared/entities/region-names.ts';
 import { surnameOf } from '#shared/entities/surnames.ts';
+import { fittingName } from '#shared/fitting-name.ts';
 import { type Replacement, replaceSpans } from '#shared/replace-spans.ts';
 
 export type NamedFinding = Pick<PIIMatch, 'type' | 'original' | 'masked' | 'meta'>;
@@ -230,9 +231,11 @@ export function createPartyFreeNames(
     const slash = path.lastIndexOf('/');
     const folder = slash < 0 ? '' : `${nameOf(path.slice(0, slash), '')}/`;
     const own = path.slice(slash + 1, path.length - extension.length);
-    const stem = folder + textOf(own);
-    let name = stem + extension;
-    for (let number = 2; taken.has(name.toLowerCase()); number++) name = `${stem} (${number})${extension}`;
+    const title = textOf(own);
+    // 【原告张某】 is longer than 张三, also in the name of a folder.
+    const nameWith = (ending: string) => folder + (title === own ? own + ending : fittingName(title, ending));
+    let name = nameWith(extension);
+    for (let number = 2; taken.has(name.toLowerCase()); number++) name = nameWith(` (${number})${extension}`);
     taken.add(name.toLowerCase());
     given.set(path, name);
     return name;

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
+import { addedWords, standsByItself } from '#main/entities/word-pseudonyms.ts';
 import type { DocxRestoreStats } from '#shared/pseudonym-table.ts';
 import { explainFileError } from '../masking-error.ts';
 import { openPackage, type PackageParts } from '../package/package-parts.ts';
@@ -58,7 +59,14 @@ async function restorePackage(parts: PackageParts, plan: RestorePlan): Promise<D
   const textsOf = (passages: readonly Passage[]): string[] => passages.map(({ text }) => text);
   const all = passagesOf(body, ...headers, ...deletions, ...notes);
   const found = findTokens(textsOf(all), tokens);
-  const hits = new Map(all.map((passage, index) => [passage, found[index]]));
+  const words = addedWords(
+    found.flat().map(({ token }) => token),
+    plan.wordCounts,
+  );
+  const isOwn = (text: string, hit: TokenHit) => !words.has(hit.token) || standsByItself(text, hit);
+  const hits = new Map(
+    all.map((passage, index) => [passage, found[index].filter((hit) => isOwn(passage.text, hit))]),
+  );
   const { queues, byHit } = chooseOriginals([body, ...headers, ...deletions, ...notes], hits, plan);
   const restoration = { parts, plan, hits, originals: byHit, stats };
   stats.occurrence_queues_used = queues.size;
@@ -87,8 +95,9 @@ async function restorePackage(parts: PackageParts, plan: RestorePlan): Promise<D
     stats.note_replacements += count;
   }
   if (stats.note_replacements > 0) logInfo(`脚注/尾注回填: ${stats.note_replacements} 处`);
+  const furtherTokens = new Map([...plan.fallback].filter(([token]) => !words.has(token)));
   const done = new Set([body, ...headers, ...notes].map(({ part }) => part));
-  stats.total_replacements += await restoreFurtherText(parts, still, plan.fallback, done);
+  stats.total_replacements += await restoreFurtherText(parts, still, furtherTokens, done);
   // Without a replacement the file is handed back as it came.
   if (still.hasRemoved && stats.total_replacements > 0) stats.content_removed = [LIVE_CONTENT];
   return stats;

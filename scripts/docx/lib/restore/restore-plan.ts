@@ -9,6 +9,8 @@ export interface RestorePlan {
   types: Map<string, string>;
   /** Where a token stood for which of its originals. */
   forms: Map<string, WrittenForm[]>;
+  /** How often one that may be a word left. */
+  wordCounts: Record<string, number>;
 }
 
 const recordsIn = (list: unknown): Fields[] => (Array.isArray(list) ? list.filter(isRecord) : []);
@@ -16,9 +18,16 @@ const entriesOf = (record: unknown): [string, unknown][] => (isRecord(record) ? 
 
 /** Takes today's mappings, and the two forms that the first versions wrote. */
 export function readRestorePlan(mapping: unknown): RestorePlan {
-  const plan: RestorePlan = { fallback: new Map(), queues: new Map(), types: new Map(), forms: new Map() };
+  const plan: RestorePlan = {
+    fallback: new Map(),
+    queues: new Map(),
+    types: new Map(),
+    forms: new Map(),
+    wordCounts: {},
+  };
   if (isRecord(mapping) && isRecord(mapping.mappings)) {
     readTable(mapping, plan);
+    for (const [token, count] of entriesOf(mapping.wordCounts)) plan.wordCounts[token] = Number(count);
     return plan;
   }
   const details = isRecord(mapping) ? mapping.details : mapping;

@@ -3,15 +3,19 @@
 const LITIGATION_ROLE_TERMS =
   `原告 被告 上诉人 被上诉人 申请人 被申请人 申请执行人 被执行人 第三人 再审申请人 再审被申请人 原审原告 原审被告
   抗诉机关 反诉原告 反诉被告`.split(/\s+/);
-const CONTRACT_ROLE_TERMS =
+const CONTRACT_PARTY_TERMS =
   `甲方 乙方 丙方 丁方 发包方 承包方 委托方 受托方 出租方 承租方 买方 卖方 买受方 出售方 债权人 债务人 保证人 抵押人
-  抵押权人 出借人 借款人 委托人 受托人 出租人 承租人 买受人 出卖人 发包人 承包人 法定代表人 法定代理人 负责人 经办人
-  联系人`.split(/\s+/);
+  抵押权人 出借人 借款人 委托人 受托人 出租人 承租人 买受人 出卖人 发包人 承包人`.split(/\s+/);
+const REPRESENTATIVE_TERMS = '法定代表人 法定代理人 负责人 经办人 联系人'.split(' ');
 /** These say who a person is, not which party. */
 const IDENTITY_ROLE_TERMS = '证人 代理人 鉴定人 法官 审判长 书记员 翻译人员'.split(' ');
 const ROLE_TERM_ALIASES: ReadonlyMap<string, string> = new Map([['被告人', '被告']]);
 /** A term's place is its rank. */
-export const PARTY_ROLE_TERMS = [...LITIGATION_ROLE_TERMS, ...CONTRACT_ROLE_TERMS];
+export const PARTY_ROLE_TERMS = [...LITIGATION_ROLE_TERMS, ...CONTRACT_PARTY_TERMS, ...REPRESENTATIVE_TERMS];
+
+export const isSideInCourt = (term: string): boolean => LITIGATION_ROLE_TERMS.includes(term);
+/** 甲方 may be the plaintiff as well as the defendant. */
+export const isContractParty = (term: string): boolean => CONTRACT_PARTY_TERMS.includes(term);
 
 const ALL_TERMS = new Set([...PARTY_ROLE_TERMS, ...IDENTITY_ROLE_TERMS, ...ROLE_TERM_ALIASES.keys()]);
 const LONGEST_TERM = 6;
