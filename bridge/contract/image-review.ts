@@ -1,10 +1,13 @@
 import type { PageBox, PlacedBox } from '#shared/geometry/boxes.ts';
+import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
 import type { OcrPage } from '#shared/ocr-page.ts';
 
-interface OcrPagesRequest {
+export interface OcrPagesRequest {
   fileName: string;
   /** "source:" and the id of the source; the file name when absent. */
   ocrCacheKey?: string;
+  /** Sent when the back end had none: it keeps the pages of some documents only. */
+  keptPages?: readonly OcrCachePage[];
 }
 
 export interface OcrSearchRequest extends OcrPagesRequest {

@@ -106,3 +106,20 @@ test('what stays readable in dozens of documents takes a few lines, and what may
   await press(page, '脱敏这 1 项并继续');
   expect(await emitted('answer')).toMatchObject([[[{ text: '知礼' }]]]);
 });
+
+test('of a hundred readable texts those in most places are shown, and the others go along with them', async () => {
+  const texts = Array.from({ length: 100 }, (_, index) => {
+    const place = { fileId: 'a', fileName: 'a.xlsx', id: `${index}` };
+    return { text: `商户${index}`, type: 'org_name', places: Array(index + 1).fill(place) };
+  });
+  const { page, emitted } = await mount('workbench/export/dialogs/ReadableTextsDialog.vue', {
+    props: { texts },
+  });
+  const rows = () => page.$$eval('tbody tr', (all) => all.map((row) => (row as HTMLElement).innerText));
+  expect(await rows()).toHaveLength(21);
+  expect((await rows())[0]).toContain('商户99');
+  await press(page, '显示其余 80 项（已勾选 80 项）[role="button"]');
+  expect(await rows()).toHaveLength(100);
+  await press(page, '脱敏这 100 项并继续');
+  expect((await emitted('answer'))[0]).toMatchObject([{ length: 100 }]);
+});

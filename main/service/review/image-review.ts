@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type {
   ImageReviewRequests,
   OcrPageRequest,
+  OcrPagesRequest,
   OcrRegionRequest,
   OcrSearchRequest,
 } from '#bridge/contract/image-review.ts';
@@ -39,13 +40,19 @@ function keyOf({ ocrCacheKey, fileName }: { ocrCacheKey?: string; fileName?: str
   return ocrCacheKey || fileName || '';
 }
 
+function pagesOf({ ocr }: Pick<ImageReviewState, 'ocr'>, request: Partial<OcrPagesRequest>) {
+  const key = keyOf(request);
+  if (!ocr.pages.get(key)?.length && request.keptPages?.length) ocr.pages.set(key, [...request.keptPages]);
+  return ocr.pages.get(key) ?? request.keptPages;
+}
+
 export function searchPages(
-  { ocr }: ImageReviewState,
+  state: ImageReviewState,
   request: Partial<OcrSearchRequest>,
 ): Answer<'image-review:batch-search'> {
   const { fileName, searchText, pageIndex } = request;
   if (!fileName || !searchText) return { success: false, error: '缺少必要参数' };
-  const pages = ocr.pages.get(keyOf(request));
+  const pages = pagesOf(state, request);
   if (!pages?.length) {
     const error = 'OCR数据不存在，请重新识别文档后重试';
     return { success: false, error, errorCode: 'OCR_PAGES_MISSING' };
@@ -114,7 +121,7 @@ export async function readRegion(
   const { fileName, pageNumber } = request;
   if (!fileName) return nothing;
   const key = keyOf(request);
-  const pages = () => state.ocr.pages.get(key);
+  const pages = () => pagesOf(state, request);
   if (!pages()?.length && typeof pageNumber === 'number') {
     const sourceRef = state.registry.get(sourceIdOfKey(key));
     if (sourceRef && extname(sourceRef.fileName).toLowerCase() === '.pdf') {

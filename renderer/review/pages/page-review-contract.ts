@@ -4,6 +4,7 @@
 import type { SealProgress } from '#bridge/contract/detection.ts';
 import type { ApprovedConflict } from '#bridge/contract/export.ts';
 import type { VisualType } from '#bridge/contract/visual-check.ts';
+import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
 import type { PdfWatermarkRecord } from '#shared/pdf/watermark-record.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
@@ -69,6 +70,8 @@ export interface PageReviewProps extends ReviewViewProps {
   initialReviewDraft?: PageReviewDraftInput | null;
   /** Names the document's recognised pages in the back end. */
   ocrCacheKey?: string;
+  /** For when it has lost them. */
+  keptOcrPages?: readonly OcrCachePage[];
   /** Findings are still arriving. Until they have, nothing is suppressed as a duplicate or shown as a conflict. */
   entityStreamActive?: boolean;
   /** The checks that have not looked at every page, so that the lack of such findings means nothing. */

@@ -7,6 +7,7 @@
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { PlacedBox, Size } from '#shared/geometry/boxes.ts';
 import type { PageMetrics } from '#shared/geometry/pdf-mask-geometry.ts';
+import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
 import type { PdfWatermarkRecord } from '#shared/pdf/watermark-record.ts';
 import type { MaskStyle } from '#shared/profiles/desensitization-profile.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
@@ -97,6 +98,8 @@ export interface PageSurfaceProps {
 export interface OcrSource {
   fileName: string;
   ocrCacheKey?: string;
+  /** For when the back end has lost them. */
+  keptOcrPages?: readonly OcrCachePage[];
 }
 
 export interface SurfaceViewport {

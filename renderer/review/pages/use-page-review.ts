@@ -46,7 +46,11 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
   const masking = usePageMasking(props, emit, { findings, pages, pane, steps });
   const navigation = usePageNavigation(findings, pane, masking);
   const { selection } = navigation;
-  const ocrSource = computed(() => ({ fileName: props.fileName, ocrCacheKey: props.ocrCacheKey }));
+  const ocrSource = computed(() => ({
+    fileName: props.fileName,
+    ocrCacheKey: props.ocrCacheKey,
+    keptOcrPages: props.keptOcrPages,
+  }));
   const search = usePageSearch({
     surface: () => (pane.isRendered.value ? pane.surface.value : null),
     ocrSource: () => ocrSource.value,

@@ -39,6 +39,10 @@ interface Gap {
 const NO_NAMES = { item: { hasOnlyRules: true }, point: '人名、机构和地址未完整识别' };
 const NO_PACKS = { item: { missingRulePacks: ['甲'] }, point: '部分必遮内容未识别' };
 const OPEN_TABLE = { isTableOpen: true, point: '表格未完成自动识别' } as const;
+const watermarksOf = (text: string) => ({
+  ...({ version: 1, format: 'pdf' } as const),
+  pages: [{ pageNumber: 1, operators: [1], texts: [text], textItemKeys: [] }],
+});
 const GAPS: Gap[] = [
   { name: '1.docx', kind: 'docx', ...NO_NAMES },
   { name: '2.docx', kind: 'docx', ...NO_PACKS },
@@ -81,6 +85,15 @@ const GAPS: Gap[] = [
     },
     foundIn: 'uncertain_ocr',
     point: '部分页面的文字识别存在差异',
+  },
+  {
+    name: '15.pdf',
+    kind: 'pdf',
+    item: {
+      pages: { ...NOTHING_READ, watermarks: watermarksOf('韦立群 13788001122') },
+      retainSourceWatermarks: true,
+    },
+    point: '保留的原水印未经检查，也未脱敏',
   },
   { name: '9.xlsx', kind: 'excel', ...OPEN_TABLE },
   { name: '10.csv', kind: 'excel', ...OPEN_TABLE },
@@ -191,7 +204,7 @@ test('the dialog, the report and the proof name the same gaps, and only what was
     expect(row).toContain(point ? `需人工核查</span><ul><li>${point}</li>` : '✓ 成功');
     expect(proof).toContain(point);
   }
-  expect(proof).toContain('**成功处理**: 1\n- **需人工核查**: 13');
+  expect(proof).toContain('**成功处理**: 1\n- **需人工核查**: 14');
   expect(html).toContain('1 处按用户选择保留原文');
-  expect(html + proof).not.toMatch(/张建国|李小明/);
+  expect(html + proof).not.toMatch(/张建国|李小明|韦立群/);
 });

@@ -7,6 +7,9 @@ const known = [
   ...PEOPLE.map((text) => ({ type: 'name_cn', text })),
   { type: 'org_name', text: 'Sainuo Biotech Co., Ltd.' },
   { type: 'org_name', text: '临江大地建材有限公司' },
+  { type: 'org_name', text: 'QWRT' },
+  { type: 'org_name', text: '锦程（青州）融资租赁有限公司' },
+  { type: 'org_name', text: '临安股权投资管理有限公司' },
 ];
 
 test.each([
@@ -18,8 +21,10 @@ test.each([
   ['宋 知礼到庭，陈闽生未到庭。', {}],
   ['大地尚欠货款，附表同上。', { 大地: 'short' }],
   ['客户\n大地建材\n大地', { 大地建材: 'short', 大地: 'short' }],
+  ['QWRT新开店', {}],
   // Words that are written like a name
   ['春回大地，占很大地方。', {}],
+  ['开展融资租赁业务，受让25%的股权。', {}],
   ['建设工程施工合同：建设单位应当在建设期内完成。', {}],
   ['经双方签字后方可生效，付清全款方可提货。', { 方可: 'word' }],
   ['保持现场安宁，不得影响居民生活安宁。', { 安宁: 'doubtful' }],

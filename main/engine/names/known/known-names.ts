@@ -31,6 +31,11 @@ const FURTHEST_SURNAME = 6;
 /** 知礼跟进, 知礼和: how a sentence goes on behind a name that is known, besides what people do. */
 const GOES_ON = /^(?:跟进|对接|出差|一起|的意(?!见)|[和与及让把被给说称将已曾也均又])/;
 
+/** The dictionary takes any run of letters for a word, also QWRT. */
+const INITIALS = /^[A-Z]{3,}$/;
+const isFirmAndWord = (name: string): boolean =>
+  name.length <= LONGEST_WORD && isAlsoWord(name) && !INITIALS.test(name);
+
 const isActing = (text: string, place: TextSpan): boolean =>
   // 很高兴与贵司合作
   !isPlainWord(text, place) && (GOES_ON.test(text.slice(place.end, place.end + 3)) || actsAt(text, place));
@@ -122,7 +127,7 @@ export function* findKnownNames(
   // 大地 and 星河 are firms and words: where nothing speaks of a firm, a short form means none.
   const firms = seeds.flatMap(({ type, original }) => (type === 'org_name' ? original : []));
   const firmForms = [
-    ...firms.filter((name) => name.length <= LONGEST_WORD && isAlsoWord(name)),
+    ...firms.filter(isFirmAndWord),
     ...firms.flatMap(shortFormsOfFirm).filter((form) => !typeOf.has(form)),
   ];
   const placeTestOf = firmPlaceTests(text);

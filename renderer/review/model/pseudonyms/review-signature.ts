@@ -19,13 +19,13 @@ export class PreviewSignature {
 type MarkedEntity = Omit<IncomingEntity, 'type'> &
   Partial<Rect> & { type?: string; selected?: boolean; start?: number; end?: number };
 
-/** Of each finding, all that changes the export. */
+/** Of each finding that is masked, all that changes the export. What the user leaves readable during it he knows. */
 export function reviewedEntityState(entities: readonly MarkedEntity[]) {
-  return entities.map((entity) => {
-    const { id, type, text, original, masked, deleted, selected, x, y, width, height, position, meta } =
-      entity;
+  const live = entities.filter(({ deleted }) => !deleted);
+  return live.map((entity) => {
+    const { id, type, text, original, masked, selected, x, y, width, height, position, meta } = entity;
     return {
-      ...{ id, type, text, original, masked, deleted, selected, x, y, width, height },
+      ...{ id, type, text, original, masked, selected, x, y, width, height },
       start: entity.startOffset ?? position?.start ?? entity.start,
       end: entity.endOffset ?? position?.end ?? entity.end,
       page: entity.pageNumber,

@@ -6,6 +6,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import { isWithinNumber } from '../geometry/amount-text.ts';
 import type { MetricsByPage, OcrSource, TextPlace } from '../surface-contract.ts';
 import { withTimeLimit } from '../time-limit.ts';
+import { askOfPages } from './ask-of-pages.ts';
 
 const TIME_LIMIT_MS = 15_000;
 
@@ -21,15 +22,15 @@ export async function searchOcrPages(
   metrics: MetricsByPage,
   pageNumber?: number | null,
 ): Promise<OcrSearchResult> {
-  const { fileName, ocrCacheKey } = source;
+  const { fileName } = source;
   if (!fileName) throw new Error('OCR 搜索暂不可用，请重试');
   const request = {
-    fileName,
-    ocrCacheKey,
     searchText: query.trim(),
     ...(pageNumber ? { pageIndex: pageNumber - 1 } : {}),
   };
-  const asking = window.ipc?.invoke('image-review:batch-search', request).catch(() => undefined);
+  const asking = askOfPages(source, (pages) =>
+    window.ipc?.invoke('image-review:batch-search', { ...pages, ...request }),
+  ).catch(() => undefined);
   const answer = await withTimeLimit(Promise.resolve(asking), TIME_LIMIT_MS, 'OCR 搜索超时，请重试');
   if (!answer?.success)
     throw codedError(answer?.errorCode ?? 'OCR_SEARCH_FAILED', answer?.error || 'OCR 搜索失败，请重试');

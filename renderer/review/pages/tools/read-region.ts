@@ -1,5 +1,6 @@
 import type { PlacedBox, Size } from '#shared/geometry/boxes.ts';
 import { sleep } from '#shared/sleep.ts';
+import { askOfPages } from '../search/ask-of-pages.ts';
 import type { OcrSource } from '../surface-contract.ts';
 
 const PATIENCE_MS = 5000;
@@ -12,13 +13,11 @@ export interface RegionReading {
 
 /** What the recognised page holds inside a box. Nothing when that fails or takes long: the user can type it. */
 export async function readRegion(
-  { fileName, ocrCacheKey }: OcrSource,
+  source: OcrSource,
   { pageNumber, x, y, width, height }: PlacedBox,
   page: Size,
 ): Promise<RegionReading | undefined> {
-  const request = window.ipc?.invoke('image-review:ocr-region', {
-    fileName,
-    ocrCacheKey,
+  const region = {
     pageNumber,
     canvasX: Math.max(0, x),
     canvasY: Math.max(0, y),
@@ -26,7 +25,10 @@ export async function readRegion(
     canvasH: height,
     canvasWidth: page.width,
     canvasHeight: page.height,
-  });
+  };
+  const request = askOfPages(source, (pages) =>
+    window.ipc?.invoke('image-review:ocr-region', { ...pages, ...region }),
+  );
   const answer = await Promise.race([request, sleep(PATIENCE_MS)]).catch(() => undefined);
   if (!answer?.success) return undefined;
   return { text: answer.text, box: answer.ocrBbox ? { ...answer.ocrBbox, pageNumber } : undefined };

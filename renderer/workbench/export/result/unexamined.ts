@@ -3,6 +3,7 @@
 
 import { incompletePagesNotice } from '#renderer/review/policy/recognition-progress.ts';
 import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
 import {
   missingRulesNoteOf,
   ONLY_RULES,
@@ -13,9 +14,12 @@ import {
   unreadKeptPagesOf,
   unreadNoteOf,
 } from '#renderer/workbench/documents/unchecked-parts.ts';
+import { useReadableTexts } from '../settings/readable-texts.ts';
 import { type ExportNotice, unexaminedNotice } from './export-notices.ts';
 
 export const UNREAD_TABLE = '表格未完成自动识别';
+
+const SHOWN_WATERMARKS = 5;
 
 /** `uncheckedMarks`: only the back end knows them all. Titles go into the papers, so they quote no document. */
 export function unexaminedNoticesOf(item: BatchItem, uncheckedMarks = ''): ExportNotice[] {
@@ -33,6 +37,16 @@ export function unexaminedNoticesOf(item: BatchItem, uncheckedMarks = ''): Expor
   warn('繁体字可能识别有误', traditionalNoteOf(item));
   warn('旋转的页面未重新识别', turnedPagesNoteOf(item));
   warn('部分页面的文字识别存在差异', uncertainPagesNoteOf(item));
+  warn('未能完整核对是否有遗漏', useReadableTexts().gapsOf(item.id).join('；'));
   if (uncheckedMarks) warn(`${uncheckedMarks}自动检查未完成`, '导出文件仅应用已有遮盖，请以人工检查结果为准');
   return notices;
+}
+
+/** They lie in the pages as they were, and no search reads them. */
+export function keptWatermarkNoticesOf({ pages, retainSourceWatermarks }: BatchItem): ExportNotice[] {
+  if (!retainSourceWatermarks || !hasSourceWatermarks(pages)) return [];
+  const texts = [...new Set(pages.watermarks?.pages.flatMap((page) => page.texts))].filter(Boolean);
+  const shown = texts.length > 0 ? `水印文字：${texts.slice(0, SHOWN_WATERMARKS).join('、')}。` : '';
+  const text = `${shown}其中如有姓名、号码等，在导出文件中仍可读到。如不应公开，请取消“保留原水印”后重新导出。`;
+  return [{ tone: 'warning', title: '保留的原水印未经检查，也未脱敏', text }];
 }

@@ -43,6 +43,7 @@ const placeKeys = ({ text, places }: Pick<ReadableText, 'text' | 'places'>) =>
 export const useReadableTexts = defineStore('export-readable-texts', () => {
   const question = shallowRef<readonly ReadableText[] | null>(null);
   let lastFound: readonly ReadableText[] = [];
+  const gaps = new Map<string, readonly string[]>();
   let settle: ((answer: Answer) => void) | null = null;
 
   function answer(chosen: Answer): void {
@@ -67,7 +68,8 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
   }
 
   async function findOpen(items: readonly BatchItem[]): Promise<ReadableText[]> {
-    const found = await findReadableTexts(items);
+    gaps.clear();
+    const found = await findReadableTexts(items, (fileId, own) => gaps.set(fileId, own));
     lastFound = found;
     return found.filter((text) => !isKept(text));
   }
@@ -79,6 +81,9 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
       .flatMap(({ text, places }) =>
         places.filter((place) => place.fileId === fileId && isKept({ text, places: [place] })),
       ).length;
+
+  /** Why the last search could not find all places of a document. */
+  const gapsOf = (fileId: string): readonly string[] => gaps.get(fileId) ?? [];
 
   /**
    * False when the user goes back to the review. Where nobody is there to answer, everything is masked but the sums that
@@ -114,8 +119,9 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
 
   useSession().onReset(() => {
     lastFound = [];
+    gaps.clear();
     answer(null);
   });
 
-  return { question, answer, show, settleReadableTexts, countConsented };
+  return { question, answer, show, settleReadableTexts, countConsented, gapsOf };
 });

@@ -27,7 +27,7 @@ import {
 } from '../result/export-notices.ts';
 import { type BatchExportFailure, type ExportedDocument, withCopy } from '../result/export-result.ts';
 import { countLeftReadable, leftReadableNoticesOf } from '../result/left-readable.ts';
-import { unexaminedNoticesOf } from '../result/unexamined.ts';
+import { keptWatermarkNoticesOf, unexaminedNoticesOf } from '../result/unexamined.ts';
 import type { Version } from '../settings/versions.ts';
 import { classifyExportFailure, failedPlaceOf } from './export-failure.ts';
 import { useExportProgress } from './export-progress.ts';
@@ -194,7 +194,7 @@ function exportedRowOf(
       ...exportNoticesOf(result),
       ...(copy
         ? copyNoticesOf(item.canonicalDocument?.warnings ?? [], pageDraftOf(item)?.deletedPageNumbers ?? [])
-        : []),
+        : keptWatermarkNoticesOf(item)),
       ...leftReadableNoticesOf(leftReadable),
     ],
     markdownReport,

@@ -46,14 +46,24 @@ export type AuditedPlace = TextAuditPlace | PageAuditPlace | SheetAuditPlace;
 export interface OpenPlace<Place extends AuditedPlace = AuditedPlace> {
   found: FoundText;
   place: Place;
+  /** No mark lies there, but the writer masks it along with the marked places of its text. */
+  isReached?: true;
+}
+
+export interface OpenPlaces<Place extends AuditedPlace = AuditedPlace> {
+  places: OpenPlace<Place>[];
+  /** Why parts of the document could not be searched, for the user. */
+  gaps: string[];
 }
 
 /** A document as it is searched for many texts at once. */
 export interface ReadDocument<Place extends AuditedPlace = AuditedPlace> {
   /** All that is known of its text. A cell has a line of its own. */
   text: string;
-  /** Those that would leave readable. */
-  openPlaces(found: readonly FoundText[]): Promise<OpenPlace<Place>[]>;
+  /** A text is masked wherever it stands, and mere words have to be spared. */
+  masksByText?: true;
+  /** Those that no mark covers. */
+  openPlaces(found: readonly FoundText[]): Promise<OpenPlaces<Place>>;
 }
 
 interface FoundPlaces<Place extends AuditedPlace = AuditedPlace> {

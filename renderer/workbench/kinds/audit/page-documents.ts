@@ -185,10 +185,9 @@ function pageDocumentAudit(kind: PageKind): PageAudit {
     const expected = kind.ocrPages(item, searched)?.filter(kept);
     let recognised: TextPlace[] = [];
     if (expected) {
-      const { ocrCacheKey } = pageViewProps(item);
-      const answer = await searchOcrPages({ fileName: item.file.name, ocrCacheKey }, text, metrics).catch(
-        (error: Error) => error,
-      );
+      const { ocrCacheKey, keptOcrPages } = pageViewProps(item);
+      const source = { fileName: item.file.name, ocrCacheKey, keptOcrPages };
+      const answer = await searchOcrPages(source, text, metrics).catch((error: Error) => error);
       throwIfAborted(signal);
       if (answer instanceof Error) gaps.push(kind.ocrFailureText(answer));
       else {
@@ -255,12 +254,14 @@ function pageDocumentAudit(kind: PageKind): PageAudit {
             found.filter((one) => !isMasked(one)),
             ({ start, end }) => text.slice(start, end).replace(/\s*\n\s*/g, ''),
           );
-          if (written.size === 0) return [];
+          if (written.size === 0) return { places: [], gaps: [] };
           return withOwnText(item, draft, undefined, async (own) => {
             const open: OpenPlace<PageAuditPlace>[] = [];
+            const unsearched = new Set<string>();
             for (const [form, ofForm] of written) {
               const wanted = { text: form, type: ofForm[0].sought.type };
-              const { places } = await findIn(item, draft, wanted, own);
+              const { places, gaps } = await findIn(item, draft, wanted, own);
+              for (const gap of gaps) unsearched.add(gap);
               const known = new Set(ofForm.map(({ start }) => start));
               const others = collectExactTextMatches(text, form).filter(({ start }) => !known.has(start));
               for (const place of places.filter(({ covering }) => !covering)) {
@@ -268,7 +269,7 @@ function pageDocumentAudit(kind: PageKind): PageAudit {
                 if (found) open.push({ place, found });
               }
             }
-            return open;
+            return { places: open, gaps: [...unsearched] };
           });
         },
       };

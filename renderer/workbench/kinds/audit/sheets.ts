@@ -132,7 +132,7 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
           if (hit && !places.has(hit.id) && readable.shows(hit, table.cellAt(one)) && !leavesWithCells(hit))
             places.set(hit.id, { found: one, place: placeAt(hit) });
         }
-        return [...places.values()];
+        return { places: [...places.values()], gaps: [] };
       },
     };
   },

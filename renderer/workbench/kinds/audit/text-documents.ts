@@ -35,7 +35,7 @@ import {
   readableTextOf,
 } from '#renderer/views/document-review/findings/text-audit.ts';
 import { withoutOverlaps } from '#renderer/views/document-review/findings/text-matches.ts';
-import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
+import { canStayAlone, unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
 import type { DrawnPictureRegion } from '#renderer/views/document-review/surface-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
@@ -43,7 +43,7 @@ import type { KindExport } from '#renderer/workbench/kinds/export/text-kinds.ts'
 import type { FoundText } from '#shared/entities/sought-texts.ts';
 import { boxOverlapRatio, intersectionArea } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';
-import type { DocumentAudit, PlacesToAdd, TextAuditPlace } from './document-audit.ts';
+import type { DocumentAudit, OpenPlace, PlacesToAdd, TextAuditPlace } from './document-audit.ts';
 import { splitExempted } from './masked-or-exempted.ts';
 
 const SAME_PLACE_FROM = 0.4;
@@ -209,7 +209,8 @@ export function textDocumentAudit({
     find,
 
     async read(item, draft) {
-      if (unreadable?.(item)) return { text: '', openPlaces: async () => [] };
+      const reason = unreadable?.(item);
+      if (reason) return { text: '', openPlaces: async () => ({ places: [], gaps: [reason] }) };
       const document = kind.reviewedText(item);
       const { markdown, pictures } = document;
       const shown = readableTextOf(document);
@@ -218,27 +219,39 @@ export function textDocumentAudit({
       );
       return {
         text,
+        ...(kind.replacesByText && { masksByText: true }),
         async openPlaces(found) {
-          if (found.length === 0) return [];
-          const covers = coverFinder(kind.findings(draft), document, kind.replacesByText);
-          const isOpen = (match: EntityTextAuditMatch, { sought }: FoundText) =>
-            !covers.coveringOf(match, sought.type, sought.text);
+          if (found.length === 0) return { places: [], gaps: [] };
+          const marked = coverFinder(kind.findings(draft), document);
+          let reached: typeof marked | undefined;
+          const isReached = (match: EntityTextAuditMatch, type: string, text: string) => {
+            if (!kind.replacesByText) return false;
+            reached ??= coverFinder(kind.findings(draft), document, true);
+            return !!reached.coveringOf(match, type, text);
+          };
+          const openAt = (match: EntityTextAuditMatch, one: FoundText): OpenPlace<TextAuditPlace>[] => {
+            const { type, text } = one.sought;
+            if (marked.coveringOf(match, type, text)) return [];
+            const open = { found: one, place: placeOf(match) };
+            if (!isReached(match, type, text)) return [open];
+            return match.source === 'text' && canStayAlone(document.text, match)
+              ? [{ ...open, isReached: true }]
+              : [];
+          };
           const isInText = ({ end }: FoundText) => end <= shown.text.length;
           const inText = found.filter(isInText).flatMap((one) => {
             const match = { ...shown.inDocument(one), source: 'text' as const };
             const isKept = !markdown || !isLeftOut(markdown, match);
-            return isKept && isOpen(match, one) ? { found: one, place: placeOf(match) } : [];
+            return isKept ? openAt(match, one) : [];
           });
           const written = groupBy(
             found.filter((one) => !isInText(one)),
             ({ start, end }) => text.slice(start, end),
           );
           const inPictures = [...written].flatMap(([form, [one]]) =>
-            collectPictureMatches(document, form).flatMap((match) =>
-              isOpen(match, one) ? { found: one, place: placeOf(match) } : [],
-            ),
+            collectPictureMatches(document, form).flatMap((match) => openAt(match, one)),
           );
-          return [...inText, ...inPictures];
+          return { places: [...inText, ...inPictures], gaps: [] };
         },
       };
     },

@@ -17,6 +17,7 @@ import { uncheckedPagesNoteOf, unclearNoteOf } from '#renderer/workbench/documen
 import type { DocumentKind } from '../document-kind.ts';
 import type { DraftDefaults } from '../draft-defaults.ts';
 import { MARKDOWN_COPY } from '../export/markdown-copy.ts';
+import { keptOcrPagesOf } from './kept-ocr-pages.ts';
 import { mergePageFindings } from './merge-findings.ts';
 
 export function emptyPageDraft(kind: 'pdf' | 'image', { profile, mode }: DraftDefaults): PageReviewDraft {
@@ -67,6 +68,7 @@ export const PAGE_KIND = {
 export const pageViewProps = (item: BatchItem) => ({
   documentText: item.documentText,
   ocrCacheKey: item.file.sourceRef && `source:${item.file.sourceRef.id}`,
+  keptOcrPages: keptOcrPagesOf(item),
   entityStreamActive: isBeingDetected(item),
 });
 

@@ -581,6 +581,16 @@ test('a bare number of one document is only offered in another, where it may cou
   ]);
 });
 
+test('of short addresses those are asked about that name a place, where they stand alone', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const address = (text: string, start: number) => found(text, start, { type: 'address' });
+  const masked = [address('望鹤苑', 0), address('36号', 4), address('二楼商铺', 8)];
+  add('合同.docx', 'docx', { documentText: '望鹤苑 36号 二楼商铺' }, masked);
+  const list = add('清单.docx', 'docx', { documentText: '望鹤苑\n36号\n二楼商铺' });
+  expect((await findReadableTexts([list])).map(({ text }) => text)).toEqual(['二楼商铺', '望鹤苑']);
+});
+
 test('a mere word stays readable beside a person of that name', async () => {
   startPage();
   useDocuments().reviewing = true;

@@ -1,8 +1,14 @@
 import { expect, test, vi } from 'vitest';
+import { OcrTextDocument } from '#main/canonical/ocr-canonical-text.ts';
+import { fromImageCanonicalText } from '#main/canonical/sidecar/from-image.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
+import { OcrDataCache } from '#main/ocr/pages/ocr-data-cache.ts';
+import { searchPages } from '#main/service/review/image-review.ts';
+import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import {
   type BatchItem,
   createBatchItem,
+  findingsDraftOf,
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
@@ -11,8 +17,10 @@ import type { Stage } from '#renderer/workbench/export/write/preparation.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
+import { findReadableTexts } from './readable-texts.ts';
 
 const COMPLAINT = '青州星河贸易有限公司、宋知礼、大地、高兴到庭，货款350,000元，电话13766554433。';
 const FOUND = {
@@ -37,6 +45,7 @@ const LINES = [
   '宋知礼镇',
 ];
 const TEXT = LINES.join('\n');
+const stage: Stage = async (_text, _waitsFor, step) => step();
 const SIZE = { width: 600, height: 800 };
 
 /** Where a page has a text: its line is its height. */
@@ -125,7 +134,6 @@ test.each([
     const item = add('附件', kind, fieldsOf());
 
     const gate = useReadableTexts();
-    const stage: Stage = async (_text, _waitsFor, step) => step();
     const settled = gate.settleReadableTexts(stage, [item], true);
     await expect.poll(() => gate.question).not.toBeNull();
     const asked = gate.question!;
@@ -146,3 +154,58 @@ test.each([
     expect(left.map(({ text }) => text).sort()).toEqual(kind === 'excel' ? [] : ['大地', '高兴']);
   },
 );
+
+test.each([
+  ['found', false],
+  ['added by hand', true],
+])(
+  'a Word file is masked by text, but a mere word stays readable beside a name that was %s',
+  async (_case, isUserAdded) => {
+    startPage();
+    useDocuments().reviewing = true;
+    const documentText = '经办：高兴\n我们很高兴与贵司合作';
+    const start = documentText.indexOf('高兴');
+    const finding: PIIMatch = {
+      ...{ type: 'name_cn', original: '高兴', masked: '*', confidence: 0.9 },
+      position: { start, end: start + 2 },
+      meta: { documentOccurrenceReconciled: true, isUserAdded },
+    };
+    const item = add('函.docx', 'docx', { documentText }, [finding]);
+    const gate = useReadableTexts();
+    const settled = gate.settleReadableTexts(stage, [item], true);
+    await expect.poll(() => gate.question).toMatchObject([{ text: '高兴', isDoubtful: true }]);
+    gate.answer([]);
+    expect(await settled).toBe(true);
+    const draft = findingsDraftOf(item)!;
+    const word = documentText.lastIndexOf('高兴');
+    const { kept, echoes } = unmarkedPlacesOf(
+      draft.entities.filter(({ deleted }) => !deleted) as never,
+      draft.entities as never,
+      documentText,
+    );
+    expect({ kept, echoes }).toEqual({ kept: [{ start: word, end: word + 2 }], echoes: [] });
+    // Once is enough.
+    const count = draft.entities.length;
+    expect(await gate.settleReadableTexts(stage, [item], true)).toBe(true);
+    expect(findingsDraftOf(item)?.entities).toHaveLength(count);
+  },
+);
+
+test('a picture is searched also when the back end has lost its text, and one without any is named', async () => {
+  const ocr = { pages: new OcrDataCache() };
+  startPage({ 'image-review:batch-search': (request) => searchPages({ ocr } as never, request) });
+  useDocuments().reviewing = true;
+  const text = '经办宋知礼';
+  const texts = [{ text, confidence: 1, bbox: cornersOf({ x: 10, y: 10, width: 100, height: 20 }) }];
+  const canonicalText = OcrTextDocument.fromOCR([{ success: true, texts }], 'a');
+  const canonicalDocument = fromImageCanonicalText({ fileName: 'a.png', canonicalText });
+  const position = { start: 0, end: 3 };
+  const finding = { type: 'name_cn', original: '宋知礼', masked: '*', confidence: 0.9, position, meta: {} };
+  add('起诉状.docx', 'docx', { documentText: '宋知礼到庭' }, [finding]);
+  const kept = add('a.png', 'image', { documentText: text, canonicalDocument });
+  const lost = add('b.png', 'image', { documentText: text });
+  const gaps: string[] = [];
+  const found = await findReadableTexts([kept, lost], (fileId) => gaps.push(fileId));
+  expect(found).toMatchObject([{ text: '宋知礼', places: [{ fileId: kept.id }] }]);
+  expect(gaps).toEqual([lost.id]);
+});

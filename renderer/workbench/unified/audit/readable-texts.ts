@@ -93,6 +93,9 @@ function knownTextsOf(item: ReviewedItem): Map<string, KnownText> {
 const saysLittle = ({ text, type }: TypedText): boolean =>
   /^\d{1,4}$/.test(text) || (text.length < 5 && ['address', 'cert_no'].includes(type));
 
+/** 望鹤苑 and 二楼商铺, but neither 36号 nor 三楼 */
+const NAMES_PLACE = /(?:(?![零一二三四五六七八九十百号楼层室栋座幢])\p{Script=Han}){2}/u;
+
 interface SearchedItem {
   item: ReviewedItem;
   read: ReadDocument;
@@ -123,11 +126,17 @@ type Doubt = 'isDoubtful' | 'isDeleted' | 'isTableSum' | undefined;
 
 const isSum = (type: string) => normalizeEntityType(type) === 'contract_amount';
 
+interface Judgement {
+  doubt: Doubt;
+  /** A word that the user has seen too, and left as it is. */
+  isSeen?: boolean;
+}
+
 /** Says of each place where a text was found what speaks against masking it; nothing where it isn't worth a question. */
 function judgeOf(
   { item, read, names }: SearchedItem,
   masked: ReadonlyMap<string, MaskedText>,
-): (found: FoundText) => { doubt: Doubt } | undefined {
+): (found: FoundText) => Judgement | undefined {
   const known = knownTextsOf(item);
   const keepsSums = sheetDraftOf(item)?.enabledTypes?.some(isSum) === false;
   return ({ sought, start, end }) => {
@@ -139,20 +148,26 @@ function judgeOf(
     const isByHand = masked.get(form)?.isByHand ?? false;
     if (saysLittle(sought) && !isTouched && !isByHand) {
       // Detection has judged the others of its own document, and a cell may count anything.
-      const isMere = state === 'found' || fillsItsLine(read.text, { start, end });
-      return isMere ? undefined : { doubt: 'isDoubtful' };
+      const isAlone = fillsItsLine(read.text, { start, end });
+      if (isAlone && sought.type === 'address' && NAMES_PLACE.test(sought.text)) return { doubt: undefined };
+      return isAlone || state === 'found' ? undefined : { doubt: 'isDoubtful' };
     }
     const isWord =
       (use === 'doubtful' && !standsByItself(read.text, { start, end })) || asWord.includes(start);
-    // The user has seen it too, and left it as it is.
-    if (isWord) return isTouched ? undefined : { doubt: 'isDoubtful' };
+    if (isWord) return { doubt: 'isDoubtful', isSeen: isTouched };
     if (keepsSums && isSum(sought.type)) return { doubt: 'isTableSum' };
     return { doubt: state === 'deleted' ? 'isDeleted' : undefined };
   };
 }
 
-/** The longest come first: who adds them has masked what they contain. */
-export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<ReadableText[]> {
+/**
+ * The longest come first: who adds them has masked what they contain.
+ * @param noteGaps Told why some places of a document could not be found.
+ */
+export async function findReadableTexts(
+  leaving: readonly BatchItem[],
+  noteGaps: (fileId: string, gaps: readonly string[]) => void = () => {},
+): Promise<ReadableText[]> {
   const masked = maskedTextsOf(reviewedItems());
   const documents = await readAll(leaving.filter(isReviewed), [...masked.values()]);
   const shortForms = documents
@@ -165,9 +180,17 @@ export async function findReadableTexts(leaving: readonly BatchItem[]): Promise<
     await nextSlice();
     const { item, read } = document;
     const judge = judgeOf(document, masked);
-    const found = withoutNested(seek(read.text).filter(judge));
-    for (const { found: one, place } of await read.openPlaces(found)) {
-      const doubt = judge(one)?.doubt;
+    const mayMatter = (one: FoundText) => {
+      const judged = judge(one);
+      return judged && (read.masksByText || !judged.isSeen);
+    };
+    const found = withoutNested(seek(read.text).filter(mayMatter));
+    const { places: open, gaps } = await read.openPlaces(found);
+    if (gaps.length > 0) noteGaps(item.id, gaps);
+    for (const { found: one, place, isReached = false } of open) {
+      const { doubt, isSeen = false } = judge(one) ?? {};
+      // A name may be masked there without a mark, 很高兴 may not.
+      if (isReached ? doubt !== 'isDoubtful' : isSeen) continue;
       const key = `${doubt} ${auditComparisonForm(one.sought.text)}`;
       const places: ProjectAuditMatch[] = texts.get(key)?.places ?? [];
       places.push({ ...place, fileId: item.id, fileName: sourcePathOf(item) });
