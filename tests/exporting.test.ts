@@ -80,6 +80,7 @@ async function previews(mode: string): Promise<void> {
 }
 
 async function exportsTo(path: string): Promise<void> {
+  await user.presses('返回审查');
   await user.asksForExport({ leavesReadable: true });
   app.dialogs.answer([path]);
   await user.presses('确认导出');

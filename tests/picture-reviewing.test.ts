@@ -181,8 +181,7 @@ test('it is saved and opened again, and leaves masked as it was previewed', asyn
   expect(rounded(await boxesOf('.entity-mask'))).toEqual(rounded(masks));
 
   await user.presses('脱敏导出');
-  await user.sees('请核对当前预览');
-  await user.presses('脱敏导出');
+  await user.presses('仅遮盖敏感内容');
   app.dialogs.answer([folder]);
   await user.presses('确认导出');
   await user.sees('导出成功');

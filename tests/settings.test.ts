@@ -168,10 +168,7 @@ test('the chosen profile outlives the application, and sets the scope and the wa
   await expect.poll(user.marks).toEqual(['张建国', '13812345678', '李小明']);
   await user.presses('脱敏导出');
   await user.sees('脱敏方案：对外提供；识别范围：已选 20 类，不含邮箱');
-  await app.page.waitForSelector('input[name=star-mode]:checked');
-  expect(
-    await app.page.$eval('label:has(input[name=star-mode]:checked)', (card) => card.textContent),
-  ).toContain('全部替换为星号');
+  await app.page.waitForSelector('label:has(input[name=export-method]:checked)::-p-text(全 * 号脱敏)');
   await closesDialog();
   await leaves();
 });

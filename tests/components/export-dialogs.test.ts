@@ -40,7 +40,7 @@ test('the batch dialog: a blocked mode says so, Escape closes the menu alone, an
   expect([await dialog.emitted('cancel'), await dialog.emitted('stop-preparation')]).toEqual([[], [[]]]);
 });
 
-test('a result shows what stayed readable as text, and stays until the review file is decided', async () => {
+test('a result shows what stayed readable as text, and Escape leads back to a review that is not saved', async () => {
   const findings = [{ text: '<b>张建国</b>', place: '图表', count: 2 }];
   const notices = [
     { tone: 'warning', title: '部分页面未完成自动识别', text: '' },
@@ -81,8 +81,9 @@ test('a result shows what stayed readable as text, and stays until the review fi
   const failedItems = [{ id: 'a', fileName: 'a.docx', copy: 'markdown', reason: '', markdownDraft }];
   await dialog.setProps({ result: { ...result, failedItems } });
   expect(await buttonsOf(page)).toEqual(['生成脱敏报告', '返回审查', '保存审查', '导出待人工处理稿（1份）']);
+  await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
-  await press(page, '返回审查');
+  expect(await dialog.emitted('export-drafts')).toEqual([[]]);
   expect([await dialog.emitted('close'), await dialog.emitted('return-to-review')]).toEqual([[], [[]]]);
 });
 

@@ -150,19 +150,19 @@ test('the bulk cleaner deletes the ticked texts of all categories together', asy
 
 test('the export options start afresh at each opening and need an output', async () => {
   const { page, setProps, emitted } = await mount(`${COMPONENTS}/dialogs/ExportOptionsDialog.vue`, {
-    props: { visible: true, mode: 'docx', initialFullMask: true, defaultPseudonymTableName: ' 甲案 ' },
+    props: { visible: true, mode: 'docx', shownMode: 'full_star', defaultPseudonymTableName: ' 甲案 ' },
   });
   await page.click('::-p-text(假名脱敏)');
-  await press(page, '确认导出');
+  await page.keyboard.press('Enter');
   await setProps({ visible: false });
-  await setProps({ visible: true, mode: 'pdf', hasSourceWatermarks: true });
+  await setProps({ visible: true, mode: 'pdf', shownMode: 'default_star', hasSourceWatermarks: true });
   await page.click('::-p-text(保留原水印)');
   await page.click('::-p-text(仅遮盖敏感内容)');
   expect(await count(page, 'footer button:disabled')).toBe(1);
   await page.click('::-p-text(同时导出 Markdown)');
   await press(page, '确认导出');
   expect(await emitted('confirm')).toMatchObject([
-    [{ pseudonym: true, fullMask: false, pseudonymTableName: '甲案' }],
-    [{ pseudonym: false, redact: false, exportMarkdown: true, retainSourceWatermarks: false }],
+    [{ exportMode: 'custom_pseudonym', pseudonymTableName: '甲案' }],
+    [{ exportMode: 'default_star', redact: false, exportMarkdown: true, retainSourceWatermarks: false }],
   ]);
 });

@@ -48,7 +48,7 @@ export function maskRegionsOf(match: PIIMatch): ImageMaskRegion[] {
   return joinBoxesByLine(regions);
 }
 
-/** A match that is wrapped has its pseudonym shared out over its lines. `regions` has the boxes of each match. */
+/** `regions` has the boxes of each match. */
 export function withPseudonyms(
   regions: readonly (readonly PageBox[])[],
   matches: readonly PIIMatch[],

@@ -1,6 +1,6 @@
 // What one export of a reviewed document is to produce.
 
-import type { MaskStyle } from '#shared/profiles/desensitization-profile.ts';
+import type { ExportMode, MaskStyle } from '#shared/profiles/desensitization-profile.ts';
 import type { TableExportFormat, TableFormat } from '#shared/tables/table-format.ts';
 
 export type ExportOptionsMode = 'excel' | 'docx' | 'markdown' | 'pdf' | 'image';
@@ -14,12 +14,10 @@ export interface ExportOptionsOffer {
   initialTableOutput?: TableExportFormat;
   hasSourceWatermarks?: boolean;
   maskStyle?: MaskStyle;
-  /** Pseudonyms were chosen in the review; for Word and Markdown that settles the method. */
-  initialPseudonym?: boolean;
-  initialPseudonymMode?: string;
-  /** Of pages that could also leave with plain masks. */
-  initialPseudonymOnly?: boolean;
-  initialFullMask?: boolean;
+  /** The way of masking that was shown last. */
+  shownMode: ExportMode;
+  /** Of pages that leave with pseudonyms: also with plain masks. */
+  initialRedact?: boolean;
   initialExportDocx?: boolean;
   initialExportMarkdown?: boolean;
   defaultPseudonymTableName?: string;
@@ -29,8 +27,8 @@ export interface ExportOptionsOffer {
 export interface ExportOptionsSelection {
   tableOutput: TableExportFormat;
   retainSourceWatermarks: boolean;
-  pseudonym: boolean;
-  fullMask: boolean;
+  exportMode: ExportMode;
+  /** Pages may leave in two versions: with plain masks, and with the pseudonyms of `exportMode`. */
   redact: boolean;
   redactPseudo: boolean;
   exportDocx: boolean;
@@ -40,17 +38,17 @@ export interface ExportOptionsSelection {
   maskStyle?: MaskStyle;
 }
 
+export const hasPseudonyms = (mode: ExportMode) => mode.endsWith('_pseudonym');
 const isPainted = (mode: ExportOptionsMode) => mode === 'pdf' || mode === 'image';
 
 export function openingSelection(offer: ExportOptionsOffer): ExportOptionsSelection {
-  const pseudonym = offer.initialPseudonym ?? false;
+  const isPseudonymous = hasPseudonyms(offer.shownMode);
   return {
     tableOutput: offer.initialTableOutput ?? offer.tableFormat ?? 'xlsx',
     retainSourceWatermarks: false,
-    pseudonym,
-    fullMask: !pseudonym && (offer.initialFullMask ?? false),
-    redact: !offer.initialPseudonymOnly,
-    redactPseudo: pseudonym && isPainted(offer.mode),
+    exportMode: offer.shownMode,
+    redact: !isPseudonymous || (offer.initialRedact ?? false),
+    redactPseudo: isPseudonymous && isPainted(offer.mode),
     exportDocx: offer.mode === 'pdf' && (offer.initialExportDocx ?? false),
     exportMarkdown: offer.initialExportMarkdown ?? false,
     pseudonymTableName: offer.defaultPseudonymTableName ?? '',
@@ -64,12 +62,11 @@ export function hasOutput(mode: ExportOptionsMode, chosen: ExportOptionsSelectio
 }
 
 /** Text copies of pages follow the pages that leave with them; alone they follow the review. */
-export function leavesWithPseudonyms(
-  { mode, initialPseudonym }: ExportOptionsOffer,
-  { pseudonym, redact, redactPseudo }: ExportOptionsSelection,
-): boolean {
-  if (!isPainted(mode)) return pseudonym;
-  return redactPseudo || (!redact && initialPseudonym === true);
+export function leavingModeOf(
+  mode: ExportOptionsMode,
+  { exportMode, redact, redactPseudo }: ExportOptionsSelection,
+): ExportMode {
+  return isPainted(mode) && redact && !redactPseudo ? 'default_star' : exportMode;
 }
 
 export function confirmedSelection(

@@ -11,7 +11,6 @@ import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitiz
 import type { PseudonymEntry } from '../model/pseudonyms/pseudonym-entry.ts';
 import type { IncomingEntity, ReviewEntity } from '../model/review-entity.ts';
 import type {
-  LeavingMode,
   PseudonymMapping,
   ReviewViewEvents,
   ReviewViewProps,
@@ -24,8 +23,6 @@ export type PageRotations = Record<number, number>;
 
 export interface PageReviewSettings {
   hasVisitedPreview: boolean;
-  /** How it was to leave before its first preview, for as long as nothing is chosen there. */
-  modeBeforePreview?: LeavingMode;
   enablePseudonymization: boolean;
   pseudonymStyle: 'custom' | 'selective';
   pseudonymTypeActions: Record<string, PseudonymTypeAction>;
@@ -142,7 +139,6 @@ export interface PageReviewHandle {
   setPreviewMode(on: boolean, options?: { applyEntryDefaults?: boolean }): boolean;
   isPreviewMode(): boolean;
   deleteEntitiesByIds(ids: readonly string[]): void;
-  preparePseudonymPreview(): void;
   focusConflictByIndex(index?: number): boolean;
   focusMarkdownReviewTargets(targets: readonly { entityId?: string }[]): Promise<boolean>;
   /** Selects the first finding that has no place; false when there is none. */

@@ -193,7 +193,6 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     setPreviewMode: masking.setPreviewMode,
     isPreviewMode: () => masking.isPreviewMode.value,
     deleteEntitiesByIds: (ids: readonly string[]) => void deletion.deleteEntities(ids),
-    preparePseudonymPreview: masking.pseudonyms.preparePseudonymPreview,
     focusConflictByIndex: navigation.focusConflictByIndex,
     focusMarkdownReviewTargets: navigation.focusMarkdownReviewTargets,
     focusFirstUnlocatedEntity,

@@ -1,6 +1,6 @@
 // The masked preview of a review, and the pseudonyms that follow its list.
 import { useTimeoutFn } from '@vueuse/core';
-import { computed, type Ref, ref, shallowRef, watch } from 'vue';
+import { computed, type Ref, ref, watch } from 'vue';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
@@ -20,7 +20,7 @@ import { roleAliasSettingsOf } from '../policy/export-policy.ts';
 import { normalizeMaterialRouteKey } from '../policy/material-routes.ts';
 import type { PreviewRules } from './sidebar-contract.ts';
 import type { ReviewSettingsState, StepRecorder } from './undo.ts';
-import type { LeavingMode, ReviewViewProps } from './view-contract.ts';
+import type { ReviewViewProps } from './view-contract.ts';
 
 const RECOMPUTE_DELAY_MS = 80;
 
@@ -46,8 +46,6 @@ export function usePreviewMasking(
   const hasVisitedPreview = ref(false);
   const enablePseudonymization = ref(false);
   const exportMaskingMode = ref<'partial' | 'full'>('partial');
-  /** The first preview opens with pseudonyms. Unless the user chooses something there, looking changes nothing. */
-  const modeBeforePreview = shallowRef<LeavingMode>();
 
   const isNamePart = computed((): NamePartTest => {
     const own = partsOfNames(entities.value.filter(isLiveReviewEntity));
@@ -121,38 +119,6 @@ export function usePreviewMasking(
     };
   }
 
-  function startWithPseudonyms(): void {
-    modeBeforePreview.value = {
-      enablePseudonymization: enablePseudonymization.value,
-      pseudonymStyle: pseudonyms.pseudonymStyle.value,
-      exportMaskingMode: exportMaskingMode.value,
-    };
-    pseudonyms.previewRuleMode.value = 'selective-pseudo';
-  }
-
-  watch(
-    isPreviewMode,
-    (on) => {
-      const before = modeBeforePreview.value;
-      if (on || !before) return;
-      modeBeforePreview.value = undefined;
-      hasVisitedPreview.value = false;
-      enablePseudonymization.value = before.enablePseudonymization;
-      pseudonyms.pseudonymStyle.value = before.pseudonymStyle;
-      exportMaskingMode.value = before.exportMaskingMode;
-    },
-    { flush: 'sync' },
-  );
-
-  /** For what the user chooses in the preview. */
-  function chosen<Input extends unknown[], Result>(change: (...input: Input) => Result) {
-    const undoableChange = undoable(change);
-    return (...input: Input): Result => {
-      modeBeforePreview.value = undefined;
-      return undoableChange(...input);
-    };
-  }
-
   function restoreSettings({ values, tokens }: ReviewSettingsState): void {
     for (const [name, value] of Object.entries(values)) settings[name].value = value;
     if (tokens.size > 0)
@@ -186,21 +152,19 @@ export function usePreviewMasking(
   );
 
   function setPreviewMode(on: boolean, { applyEntryDefaults = false } = {}): boolean {
-    if (on && inheritedPseudonymRegistry.enabled) {
-      exportMaskingMode.value = 'partial';
-      pseudonyms.previewRuleMode.value = 'custom-pseudo';
-    } else if (on && applyEntryDefaults && !hasVisitedPreview.value) {
-      // Only the first time: afterwards the mode is the user's choice.
-      startWithPseudonyms();
-    }
-    if (on === isPreviewMode.value) return on;
+    // Only the first time: afterwards the mode is the user's choice.
+    if (on && applyEntryDefaults && !hasVisitedPreview.value)
+      pseudonyms.previewRuleMode.value = inheritedPseudonymRegistry.enabled
+        ? 'custom-pseudo'
+        : 'selective-pseudo';
+    const isChange = on !== isPreviewMode.value;
     isPreviewMode.value = on;
     if (on) {
       hasVisitedPreview.value = true;
       settle();
       pseudonyms.capturePseudonymPreview();
     }
-    emit('review-view-change');
+    if (isChange) emit('review-view-change');
     return on;
   }
 
@@ -227,13 +191,13 @@ export function usePreviewMasking(
   }
 
   const changes = {
-    setMode: chosen((mode: PreviewRuleMode) => {
+    setMode: undoable((mode: PreviewRuleMode) => {
       pseudonyms.previewRuleMode.value = mode;
     }),
-    editEntry: chosen(editEntry),
-    setTypeAction: chosen(pseudonyms.handlePseudonymTypeActionUpdate),
-    resetAll: chosen(pseudonyms.handlePseudonymResetAll),
-    merge: chosen(mergePseudonyms),
+    editEntry: undoable(editEntry),
+    setTypeAction: undoable(pseudonyms.handlePseudonymTypeActionUpdate),
+    resetAll: undoable(pseudonyms.handlePseudonymResetAll),
+    merge: undoable(mergePseudonyms),
   };
   /** For the sidebar, once it is told how to delete. */
   const rules = computed(
@@ -250,7 +214,6 @@ export function usePreviewMasking(
   return {
     isPreviewMode,
     hasVisitedPreview,
-    modeBeforePreview,
     enablePseudonymization,
     exportMaskingMode,
     pseudonyms,

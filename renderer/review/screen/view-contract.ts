@@ -56,12 +56,6 @@ export interface OcrCorrectionSummary {
   affectedCount: number;
 }
 
-export interface LeavingMode {
-  enablePseudonymization: boolean;
-  pseudonymStyle: 'custom' | 'selective';
-  exportMaskingMode: 'partial' | 'full';
-}
-
 export interface ReviewViewProps {
   fileName: string;
   /** Under which the session remembers what can be taken back. Without one that ends with the view. */

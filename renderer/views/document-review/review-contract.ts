@@ -5,7 +5,6 @@ import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type {
   Finding,
-  LeavingMode,
   PseudonymMapping,
   ReviewViewEvents,
   ReviewViewProps,
@@ -14,12 +13,10 @@ import type {
 import type { DocxImageCandidate, DocxOcrImageInfo } from '#shared/docx/pictures.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
-import type { ExportMode, MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
+import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 
 export interface ReviewSettings {
   hasVisitedPreview: boolean;
-  /** How it was to leave before its first preview, for as long as nothing is chosen there. */
-  modeBeforePreview?: LeavingMode;
   enablePseudonymization: boolean;
   pseudonymStyle: 'custom' | 'selective';
   pseudonymTypeActions: Record<string, PseudonymTypeAction>;
@@ -75,7 +72,6 @@ export interface MarkdownReviewDraft extends TextReviewDraft {
   kind: 'markdown';
   entities: SerializedMarkdownEntity[];
   blockerDecisions: BlockerDecision[];
-  exportMode: ExportMode;
   pseudonymTableName: string;
   viewport: ReviewViewport & { firstVisibleLine: number };
 }
@@ -105,7 +101,6 @@ export interface ReviewCompletePayload extends ReviewSettings {
   pseudonymMappings: PseudonymMapping[];
   ignoredConflictCount: number;
   markdownBlockerDecisions?: BlockerDecision[];
-  markdownExportMode?: ExportMode;
   pseudonymTableName?: string;
 }
 
@@ -145,7 +140,6 @@ export interface DocumentReviewHandle {
   isPreviewMode(): boolean;
   /** As false findings, like a deletion in the list. */
   deleteEntitiesByIds(ids: readonly string[]): void;
-  preparePseudonymPreview(): void;
   focusConflictByIndex(index?: number): boolean;
   showProjectMissedCandidate(candidate: TypedText & { key?: string }): boolean;
   focusMarkdownReviewTargets(targets: readonly { entityId?: string }[]): Promise<boolean>;

@@ -462,28 +462,19 @@ describe('the end of a review', () => {
   });
 });
 
-it('a look at the preview changes nothing, and what is chosen there stays', () => {
-  const { handle, masking } = open();
-  const mode = () => {
-    const { enablePseudonymization, pseudonymStyle, exportMaskingMode, hasVisitedPreview } =
-      handle.getReviewDraft();
-    return { enablePseudonymization, pseudonymStyle, exportMaskingMode, hasVisitedPreview };
-  };
-  const before = mode();
-  const mixed = { enablePseudonymization: true, pseudonymStyle: 'selective' };
-  expect(before.enablePseudonymization).toBe(false);
-  for (let look = 0; look < 2; look++) {
+it('leaves as its preview showed it last, which the first time has pseudonyms', async () => {
+  const { handle, masking, completions } = open();
+  const looks = (act = () => {}) => {
     handle.setPreviewMode(true, { applyEntryDefaults: true });
-    expect(mode()).toMatchObject(mixed);
-    // As when another document was shown in between.
-    handle.applyReviewDraft(handle.getReviewDraft());
+    act();
     handle.setPreviewMode(false);
-    expect(mode()).toEqual(before);
-  }
-  handle.setPreviewMode(true, { applyEntryDefaults: true });
-  masking.rules.value.setTypeAction('name_cn', 'partial_star');
-  handle.setPreviewMode(false);
-  expect(mode()).toMatchObject(mixed);
+    return handle.getReviewDraft();
+  };
+  expect(looks()).toMatchObject({ enablePseudonymization: true, pseudonymStyle: 'selective' });
+  await handle.triggerConfirm();
+  expect(completions()).toHaveLength(1);
+  looks(() => masking.rules.value.setMode('full-star'));
+  expect(looks()).toMatchObject({ enablePseudonymization: false, exportMaskingMode: 'full' });
 });
 
 it('the search finds in the preview what it shows there, and what was missed', () => {

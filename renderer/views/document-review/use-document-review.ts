@@ -86,7 +86,6 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     setPreviewMode: masking.setPreviewMode,
     isPreviewMode: () => masking.isPreviewMode.value,
     deleteEntitiesByIds: (ids) => void deletion.markEntitiesAsFP(ids, '用户批量删除'),
-    preparePseudonymPreview: masking.pseudonyms.preparePseudonymPreview,
     focusConflictByIndex: navigation.focusConflictByIndex,
     focusMarkdownReviewTargets: navigation.focusMarkdownReviewTargets,
     showProjectMissedCandidate: selectionAdd.showProjectMissedCandidate,

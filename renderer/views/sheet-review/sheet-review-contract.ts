@@ -22,8 +22,6 @@ export interface ExcelReviewDraft extends StoredDraft {
   selectedEntityId: string | null;
   isPreviewMode: boolean;
   hasVisitedPreview: boolean;
-  /** How it was to leave before its first preview, for as long as nothing is chosen there. */
-  modeBeforePreview?: ExportMode;
 }
 
 export type ExcelReviewDocument = TableSessionInfo;
@@ -81,7 +79,6 @@ export interface SheetReviewHandle {
   applyReviewDraft(draft: ExcelReviewDraft): void;
   setPreviewMode(on: boolean, options?: { applyEntryDefaults?: boolean }): boolean;
   isPreviewMode(): boolean;
-  preparePseudonymPreview(): void;
   deleteEntitiesByIds(ids: readonly string[]): void;
   focusMarkdownReviewTargets(targets: readonly { entityId?: string }[]): Promise<boolean>;
   locateAuditMatch(place: SheetPlace): void;

@@ -131,7 +131,6 @@ export function useSheetReview(
     applyReviewDraft: state.take,
     setPreviewMode: preview.setPreviewMode,
     isPreviewMode: () => state.isPreview.value,
-    preparePseudonymPreview: () => void preview.setPreviewMode(true),
     deleteEntitiesByIds: (ids) => marking.deleteMarks(ids.map((id) => ({ id }))),
     focusMarkdownReviewTargets: async (targets) =>
       targets.some(({ entityId }) => selecting.selectMark(entityId)),

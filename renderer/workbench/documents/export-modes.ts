@@ -1,4 +1,5 @@
 // A document has no export mode beside its draft: the mode is read from the draft, and set by changing it.
+import { hasPseudonyms } from '#renderer/review/components/export-options.ts';
 import {
   EXPORT_MODE_LABELS,
   MASK_ONLY_EXPORT_MODE_LABELS,
@@ -10,7 +11,7 @@ type ModeSettings = Pick<TextReviewDraft, 'enablePseudonymization' | 'pseudonymS
 
 export function exportModeFlags(mode: ExportMode) {
   return {
-    pseudonym: mode.endsWith('_pseudonym'),
+    pseudonym: hasPseudonyms(mode),
     selective: mode === 'selective_pseudonym',
     fullStar: mode === 'full_star',
   };
@@ -42,14 +43,6 @@ export function modeSettingsOf(mode: ExportMode): ModeSettings {
     pseudonymStyle: selective ? 'selective' : 'custom',
     exportMaskingMode: fullStar ? 'full' : 'partial',
   };
-}
-
-export function exportModeFromChoice(
-  choice: { pseudonym: boolean; fullMask: boolean },
-  preferredMode: ExportMode,
-): ExportMode {
-  if (!choice.pseudonym) return choice.fullMask ? 'full_star' : 'default_star';
-  return preferredMode === 'selective_pseudonym' ? preferredMode : 'custom_pseudonym';
 }
 
 export function exportModeLabel(mode: ExportMode, paintsMasks: boolean): string {

@@ -11,6 +11,7 @@ import { codedError } from '#shared/errors.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
@@ -89,7 +90,8 @@ function start(paths: string[], backEnd: BackEnd = {}, findings = FINDINGS) {
 function exportSingle(item: BatchItem, choice = {}): Promise<void> {
   useDocuments().activeBatchDocId = item.id;
   useExport().onReviewComplete();
-  return useExport().confirmExportOptions({ ...openingSelection({ mode: 'docx' }), ...choice });
+  const shownMode = exportModeFromDraft(item.reviewDraft);
+  return useExport().confirmExportOptions({ ...openingSelection({ mode: 'docx', shownMode }), ...choice });
 }
 
 const headline = () => {
@@ -106,7 +108,7 @@ test('who ends a review without saving it is asked once, by the result itself', 
   setItemExportMode(items[0], 'custom_pseudonym');
   materializeBatchPseudonyms(items);
   useWorkspaceStore().isTouched = true;
-  await exportSingle(items[0], { pseudonym: true });
+  await exportSingle(items[0], { exportMode: 'custom_pseudonym' });
   expect(useExportResult().reviewFileActionRequired).toBe(true);
   await useExportResult().skipReviewFile();
   expect([useExportResult().result, useDocuments().batchItems]).toEqual([null, []]);
@@ -130,13 +132,13 @@ test('a single export asks before two people share a pseudonym', async () => {
       /张建国|李小明/.test(entry.key) ? { ...entry, currentValue: '【某甲】', locked: true } : entry,
     ),
   }));
-  const refused = exportSingle(items[0], { pseudonym: true });
+  const refused = exportSingle(items[0], { exportMode: 'custom_pseudonym' });
   await expect.poll(() => useConfirmStore().active?.title).toBe('人名假名串对应多个原文');
   useConfirmStore().cancel();
   await refused;
   expect(useExport().running).toBe(false);
 
-  void exportSingle(items[0], { pseudonym: true });
+  void exportSingle(items[0], { exportMode: 'custom_pseudonym' });
   await expect.poll(() => useConfirmStore().active?.title).toBe('人名假名串对应多个原文');
   useConfirmStore().confirm();
   await page.next(APPLY);
@@ -391,7 +393,7 @@ describe('one document', () => {
 
   test('pseudonyms that were never previewed are not exported', async () => {
     const { page, items } = start(['a.docx']);
-    await exportSingle(items[0], { pseudonym: true });
+    await exportSingle(items[0], { exportMode: 'custom_pseudonym' });
     expect(page.toasts()).toEqual(['已生成假名预览，请核对后再次导出']);
     expect(page.calls(APPLY)).toEqual([]);
   });

@@ -3,7 +3,7 @@
 
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
-import type { ExportOptionsSelection } from '#renderer/review/components/export-options.ts';
+import { type ExportOptionsSelection, leavingModeOf } from '#renderer/review/components/export-options.ts';
 import { warnBeforeClose } from '#renderer/shell/close-guard.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { nextPaint } from '#renderer/shell/yield-to-page.ts';
@@ -19,7 +19,7 @@ import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { setExcelOutputFormat } from '../kinds/tables/output-format.ts';
-import { setPseudonymTableName } from '../unified/document-settings.ts';
+import { chooseExportMode, setPseudonymTableName } from '../unified/document-settings.ts';
 import { useFormerCopies } from './hand-over/former-copies.ts';
 import { failAiCollabJob } from './hand-over/job-reports.ts';
 import { prepareBatch, prepareForAssistant } from './prepare/batch-preparation.ts';
@@ -37,7 +37,7 @@ import {
   confirmUnrecognizedImages,
 } from './settings/questions.ts';
 import { useReadableTexts } from './settings/readable-texts.ts';
-import { exportStateFromChoice, versionsOf, wantsPseudonyms } from './settings/versions.ts';
+import { exportStateFromChoice, versionsOf } from './settings/versions.ts';
 import { confirmShownFormulas } from './tables/formula-question.ts';
 import { preparationFailureText } from './write/export-failure.ts';
 import { useExportProgress } from './write/export-progress.ts';
@@ -143,11 +143,13 @@ export const useExport = defineStore('workbench-export', () => {
     const item = optionsItem.value;
     if (!item) return;
     optionsItem.value = null;
-    const hasPseudonyms = wantsPseudonyms(item, choice);
-    if (hasPseudonyms && !exportModeFlags(exportModeFromDraft(item.reviewDraft)).pseudonym) {
+    const mode = leavingModeOf(item.fileKind, choice);
+    const hasPseudonyms = exportModeFlags(mode).pseudonym;
+    if (hasPseudonyms && mode !== exportModeFromDraft(item.reviewDraft)) {
       earlierChoice.value = choice;
       setPseudonymTableName(item, choice.pseudonymTableName);
-      activeReview.view?.preparePseudonymPreview();
+      chooseExportMode(item, mode);
+      activeReview.view?.setPreviewMode(true);
       // Whoever misses it takes the preview for the end of the export.
       return showToast('已生成假名预览，请核对后再次导出', 'info', undefined, PREVIEW_NOTICE_MS);
     }

@@ -48,7 +48,7 @@ function start() {
 
 function exportDocument(): Promise<void> {
   useExport().onReviewComplete();
-  return useExport().confirmExportOptions({ ...openingSelection({ mode: 'docx' }), pseudonym: true });
+  return useExport().confirmExportOptions(openingSelection({ mode: 'docx', shownMode: 'custom_pseudonym' }));
 }
 
 const WRITTEN = { success: true, outputPath: '/out/a.docx', result: {} } as never;

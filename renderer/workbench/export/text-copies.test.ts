@@ -9,6 +9,7 @@ import { codedError } from '#shared/errors.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useExport } from './export.ts';
@@ -103,8 +104,8 @@ function usePseudonyms(item: BatchItem): void {
 async function exportSingle(item: BatchItem, choice: Partial<ExportOptionsSelection>): Promise<void> {
   useDocuments().activeBatchDocId = item.id;
   useExport().onReviewComplete();
-  const mode = item.fileKind;
-  await useExport().confirmExportOptions({ ...openingSelection({ mode }), ...choice });
+  const offer = { mode: item.fileKind, shownMode: exportModeFromDraft(item.reviewDraft) };
+  await useExport().confirmExportOptions({ ...openingSelection(offer), ...choice });
 }
 
 const result = () => useExportResult().result!;
@@ -115,7 +116,7 @@ describe('one document', () => {
     const { page, items } = start(['合同.pdf']);
     items[0].canonicalDocument!.warnings = ['page-1:notes_left_out'];
     usePseudonyms(items[0]);
-    const done = exportSingle(items[0], { redactPseudo: true, exportDocx: true, exportMarkdown: true });
+    const done = exportSingle(items[0], { redact: true, exportDocx: true, exportMarkdown: true });
     await expect.poll(() => useUnlocatedGate().currentUnlocatedGatePrompt).not.toBeNull();
     useUnlocatedGate().resolveUnlocatedExportGate('export');
     await done;
@@ -144,8 +145,8 @@ describe('one document', () => {
   });
 
   test.each([
-    ['合同.pdf', { redact: false }, '/out/合同_假名化文本.md', expect.stringMatching(/^【张/)],
-    ['合同.docx', { pseudonym: true }, '/out/密.md', expect.stringMatching(/^【张/)],
+    ['合同.pdf', { redactPseudo: false }, '/out/合同_假名化文本.md', expect.stringMatching(/^【张/)],
+    ['合同.docx', {}, '/out/密.md', expect.stringMatching(/^【张/)],
   ])('Markdown of %s with %o follows the review', async (name, choice, path, masked) => {
     const { page, items } = start([name], {}, FINDINGS.slice(0, 1));
     usePseudonyms(items[0]);

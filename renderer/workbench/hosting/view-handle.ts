@@ -8,7 +8,6 @@ type OfEveryView =
   | 'setPreviewMode'
   | 'isPreviewMode'
   | 'deleteEntitiesByIds'
-  | 'preparePseudonymPreview'
   | 'focusMarkdownReviewTargets';
 /** A spreadsheet is searched by cell. */
 type OfTexts = 'openProjectAuditSearch' | 'showProjectMissedCandidate';

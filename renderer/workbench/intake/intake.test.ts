@@ -3,11 +3,13 @@ import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
+import { isLiveReviewEntity } from '#shared/workspace/finding-origin.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
 import { confirmChangedOriginals } from '../export/settings/questions.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
 import { useLeaving } from '../review-file/leaving.ts';
 import { useIntakeActivity } from './activity.ts';
 import { useImporting } from './files/importing.ts';
@@ -341,17 +343,26 @@ test('a dropped review file opens in place of the list, and is never imported be
   expect(names()).toEqual(['甲.docx']);
 });
 
-test('another document type starts the document over, without what was decided under the first', async () => {
+test('under another document type a document is read again, and keeps what the user has added and deleted', async () => {
   const { page, intake, pick, routing } = setUp();
   await pick('甲.docx');
   const started = intake.startDesensitizationInline();
   await expect.poll(() => routing.question).not.toBeNull();
   routing.confirm();
   await started;
-  const position = { start: 0, end: 2 };
-  const match = { type: 'name_cn', original: '张三', masked: '', confidence: 1, position, meta: {} };
-  const answer = { success: true as const, fileName: '', ocrImageInfos: [], markdownBlockers: [] };
-  (await page.next(DETECT)).answer({ ...answer, originalText: '张三', matches: [match] });
+  const originalText = '张三李四王五赵六';
+  const matches = ['张三', '李四', '王五'].map((original, at) => {
+    const position = { start: 2 * at, end: 2 * at + 2 };
+    return { type: 'name_cn', original, masked: '', confidence: 1, position, meta: {} };
+  });
+  const answer = {
+    success: true as const,
+    fileName: '',
+    ocrImageInfos: [],
+    markdownBlockers: [],
+    originalText,
+  };
+  (await page.next(DETECT)).answer({ ...answer, matches });
   const routeChange = useRouteChange();
   await expect.poll(() => routeChange.canBegin).toBe(true);
 
@@ -362,15 +373,29 @@ test('another document type starts the document over, without what was decided u
     if (useConfirmStore().active) useConfirmStore().confirm();
     await done;
   };
+  const [item] = useDocuments().batchItems;
+  useActiveReview().editFindings(item, (draft) => {
+    const [first, ...others] = draft.entities;
+    const added = {
+      ...first,
+      id: 'entity-manual-1',
+      text: '赵六',
+      startOffset: 6,
+      endOffset: 8,
+      userAdded: true,
+    };
+    return { ...draft, entities: [{ ...first, deleted: true }, ...others, added] };
+  });
   await change('judgment');
   expect(page.calls(DETECT)).toHaveLength(1);
   await change('contract');
   const again = await page.next(DETECT);
   expect(again.request.overrideDocType).toBe('contract');
-  const [item] = useDocuments().batchItems;
-  expect([item.reviewDraft, routeChange.canBegin]).toEqual([null, false]);
-  again.answer({ ...answer, originalText: '张三', matches: [] });
-  await expect.poll(() => item.reviewDraft?.entities).toEqual([]);
+  expect(routeChange.canBegin).toBe(false);
+  again.answer({ ...answer, matches: matches.slice(0, 2) });
+  await expect.poll(() => routeChange.canBegin).toBe(true);
+  const masked = item.reviewDraft?.entities.filter(isLiveReviewEntity).map(({ text }) => text);
+  expect(masked?.sort()).toEqual(['李四', '赵六']);
 });
 
 test('of a folder, what is refused or has changed since the scan stays on record as skipped', async () => {

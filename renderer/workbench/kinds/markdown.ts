@@ -50,7 +50,6 @@ export const MARKDOWN: DocumentKind<TextReviewDraft> = {
         blockerId: id,
         action: 'remove',
       })),
-      exportMode: defaults.mode,
       pseudonymTableName,
       viewport: { ...draft.viewport, firstVisibleLine: 1 },
     };

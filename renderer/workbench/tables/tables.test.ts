@@ -84,7 +84,7 @@ async function exportBoth() {
   const { page, item } = await startFound();
   useExport().onReviewComplete();
   const exported = useExport().confirmExportOptions(
-    openingSelection({ mode: 'excel', initialPseudonym: true, initialTableOutput: 'both' }),
+    openingSelection({ mode: 'excel', shownMode: 'custom_pseudonym', initialTableOutput: 'both' }),
   );
   return { page, item, exported, step: useExportResult() };
 }

@@ -40,26 +40,13 @@ import { useMappingSync } from './mapping-sync.ts';
 
 const byKey = (entries: readonly PseudonymEntry[]) => new Map(entries.map((entry) => [entry.key, entry]));
 
-/** What an export dialog has named is chosen: leaving the preview doesn't take it back. */
-export function keepPreviewedMode(item: BatchItem): void {
-  if (!item.reviewDraft) return;
-  useActiveReview().editReview(item, (draft) =>
-    draft.modeBeforePreview ? { ...draft, modeBeforePreview: undefined } : draft,
-  );
-}
-
 export function setItemExportMode(item: BatchItem, mode: ExportMode): void {
-  keepPreviewedMode(item);
   if (exportModeFromDraft(item.reviewDraft) === mode) return;
   const activeReview = useActiveReview();
   activeReview.editSheet(item, (draft) =>
     DOCUMENT_KINDS.excel.withExportMode(draft, { profile: resolveItemProfile(), mode }),
   );
-  activeReview.editFindings(item, (draft) => ({
-    ...draft,
-    ...modeSettingsOf(mode),
-    ...('exportMode' in draft && { exportMode: mode }),
-  }));
+  activeReview.editFindings(item, (draft) => ({ ...draft, ...modeSettingsOf(mode) }));
   activeReview.syncActiveReviewIntoItem();
 }
 

@@ -41,7 +41,7 @@ it.each<[PIIMatchMeta, number]>([
   expect(normalizeMaskBoxes([match({ bbox: BOX, ...meta })], options)).toHaveLength(count);
 });
 
-it('gives each page its own boxes and its part of the pseudonym', () => {
+it('gives each page its own boxes, and the whole pseudonym to the one with the most room', () => {
   const bboxes = [
     { ...BOX, pageNumber: 2 },
     { ...BOX, width: 40, pageNumber: 3 },
@@ -52,8 +52,8 @@ it('gives each page its own boxes and its part of the pseudonym', () => {
     match({ bbox: BOX, reviewState: { status: 'rejected' } }),
   ]);
   expect([...pages]).toMatchObject([
-    [2, [{ pageNumber: 2, meta: { bboxes: [{ pseudonymFragment: '【姓名0' }] } }]],
-    [3, [{ pageNumber: 3, meta: { bboxes: [{ pseudonymFragment: '01】' }] } }]],
+    [2, [{ pageNumber: 2, meta: { bboxes: [{ pseudonymFragment: '【姓名001】' }] } }]],
+    [3, [{ pageNumber: 3, meta: { bboxes: [{ pseudonymFragment: '' }] } }]],
   ]);
 });
 
@@ -83,7 +83,7 @@ it('writes pseudonyms only where they can be read, and one where masks lie on on
   expect(withOneLabelEach([name, other, seal])).toEqual([other, seal]);
 });
 
-it('calls a person without the title where the whole pseudonym has no room, unless two would be called alike', () => {
+it('has shorter forms for people, firms and numbers where the whole pseudonym has no room, unless two would be called alike', () => {
   const labelsOf = (...people: [text: string, pseudonym: string][]) => {
     const matches = people.map(([original, masked], index) => ({
       ...match({ bbox: { ...BOX, width: 36, height: 12, y: 20 * index }, pseudonym: true }),
@@ -102,4 +102,10 @@ it('calls a person without the title where the whole pseudonym has no room, unle
     '欧阳某2',
   ]);
   expect(labelsOf(['王德明', director], ['王海', '【法定代理人王某】'])).toEqual([undefined, undefined]);
+  const firm = '【被申请人某公司】';
+  expect(labelsOf(['青山', firm], ['青山公司', firm], ['010', '【统一代码008】'])).toEqual([
+    '【某公司】',
+    '【某公司】',
+    '统一代码8',
+  ]);
 });

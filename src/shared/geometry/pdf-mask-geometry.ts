@@ -22,7 +22,7 @@ export interface PageMetrics extends Size {
 
 export interface MaskBox extends PageBox {
   pageNumber: number;
-  /** The part of the match's pseudonym that this box shows. */
+  /** What this box says of the match's pseudonym: all or nothing. */
   pseudonymFragment?: string;
   /** Where that has no room. */
   shortPseudonym?: string;
@@ -152,24 +152,9 @@ export function pageBoxToCanvasBox(box: Rect, page: Size & { scale: number; rota
   return { x, y, width, height };
 }
 
-function splitPseudonymByBoxWidths(text: string, boxes: readonly { width: number }[]): string[] {
-  const characters = [...text];
-  const widths = boxes.map(({ width }) => (isPositive(width) ? width : 1));
-  const total = widths.reduce((sum, width) => sum + width, 0);
-  let passed = 0;
-  let end = 0;
-  return widths.map((width) => {
-    const start = end;
-    passed += width;
-    end = Math.round((characters.length * passed) / total);
-    return characters.slice(start, end).join('');
-  });
-}
-
 export interface BoxLabel {
-  /** The part of the pseudonym that this box shows. */
   label: string;
-  /** In place of a part that has no room; on one box of the finding, or it would be said twice. */
+  /** In place of a label that has no room. */
   shortLabel?: string;
 }
 
@@ -178,16 +163,16 @@ export const pseudonymsIn = (matches: readonly PIIMatch[]) =>
     meta?.pseudonym === true && masked ? { text: original, pseudonym: masked } : [],
   );
 
+/** A name that breaks at a line's end is called whole, where it has the most room: 【沈 and 某1】 are nobody. */
 export function labelsOnBoxes(
   pseudonym: string,
-  boxes: readonly { width: number }[],
+  boxes: readonly Rect[],
   shortForms: ReadonlyMap<string, string>,
 ): BoxLabel[] {
-  const widest = boxes.reduce((best, { width }, index) => (width > boxes[best].width ? index : best), 0);
-  return splitPseudonymByBoxWidths(pseudonym, boxes).map((label, index) => ({
-    label,
-    ...(index === widest && shortForms.has(pseudonym) && { shortLabel: shortForms.get(pseudonym) }),
-  }));
+  const lengths = boxes.map((box) => labelFrameOf(box).width);
+  const longest = lengths.indexOf(Math.max(...lengths));
+  const whole = { label: pseudonym, shortLabel: shortForms.get(pseudonym) };
+  return boxes.map((_, index) => (index === longest ? whole : { label: '' }));
 }
 
 /** Where a mask's pseudonym is written: on a line that runs down the page, turned clockwise around its middle. */
@@ -211,7 +196,7 @@ const withoutBrackets = (text: string) => text.replace(/[【】[\]]/g, '');
 
 /**
  * The pseudonym as it is written on its mask. One that stood out of it would cover the neighbouring words: where it has
- * no room, its brackets go first, then the title of the person, then the whole of it.
+ * no room, its brackets go first, then what is least needed to know who is meant, then the whole of it.
  */
 export function maskLabelOf(
   mask: Size,

@@ -376,15 +376,16 @@ describe('the entries of a review', () => {
     expect(review.shown()).toBe('【证人甲】【被告2】');
   });
 
-  test('an export needs the preview of the present state, and no open choice of old tokens', async () => {
+  test('what has changed since its preview is shown again, and old tokens need a choice', async () => {
     const review = reviewOf(PHONES);
     const approvals = () => [review.ensurePseudonymReviewApproval(), review.ensurePseudonymReviewApproval()];
-    expect(approvals()).toEqual([false, true]);
-    expect(review.toast.remove).toHaveBeenCalledWith('notice');
+    expect(approvals()).toEqual([true, true]);
+    review.capturePseudonymPreview();
     review.recomputePseudonymEntries();
     expect(approvals()).toEqual([true, true]);
     review.setDeleted(1, true);
     expect(approvals()).toEqual([false, true]);
+    expect(review.toast.remove).toHaveBeenCalledWith('notice');
 
     review.loadPseudonymEntries(
       ['甲', '乙'].map((token) => ({ ...newPseudonymEntry('phone:111', token, 1), locked: true })),

@@ -292,19 +292,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
   const isPseudonymPreviewCurrent = () =>
     !enablePseudonymization.value || reviewedPseudonymPreview.matches(pseudonymReviewState());
 
-  function showPreview(): void {
-    screen.setPreviewMode(true);
-    capturePseudonymPreview();
-  }
-
-  function preparePseudonymPreview(): void {
-    enablePseudonymization.value = true;
-    pseudonymStyle.value = 'custom';
-    recomputePseudonymEntries();
-    showPreview();
-  }
-
-  /** Pseudonyms are exported only as the user last saw them. */
+  /** Pseudonyms that the user has seen are exported only as he last saw them. */
   function ensurePseudonymReviewApproval(): boolean {
     if (!enablePseudonymization.value) return true;
     const written = [...pseudonymEntries.value.values()].filter(
@@ -314,11 +302,12 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     );
     try {
       assertNoPseudonymMigrationNeeded(written);
-      if (isPseudonymPreviewCurrent()) {
+      if (reviewedPseudonymPreview.signature === null || isPseudonymPreviewCurrent()) {
         screen.toast.remove(noticeId);
         return true;
       }
-      showPreview();
+      screen.setPreviewMode(true);
+      capturePseudonymPreview();
       // Whoever misses it takes the preview for the end of the export.
       noticeId = screen.toast.info('假名或审查内容已更新，请核对当前预览后再次点击导出', {
         timeoutMs: NOTICE_MS,
@@ -348,7 +337,6 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     applyPvMerge,
     capturePseudonymPreview,
     isPseudonymPreviewCurrent,
-    preparePseudonymPreview,
     ensurePseudonymReviewApproval,
   };
 }

@@ -54,7 +54,7 @@ export function overlayBoxesOf(
   return boxes.sort((a, b) => areaOf(b.rect) - areaOf(a.rect));
 }
 
-/** A pseudonym is shared out over its finding's boxes as the export does it. */
+/** The same box of a finding has its pseudonym as in the export. */
 export function labelOfBox(
   entity: ReviewEntity,
   boxIndex: number,

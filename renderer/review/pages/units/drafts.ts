@@ -81,7 +81,6 @@ export function usePageDrafts(
 
   function applySettings(draft: PageReviewDraftInput): void {
     masking.isPreviewMode.value = !!draft.isPreviewMode;
-    masking.modeBeforePreview.value = draft.modeBeforePreview;
     masking.hasVisitedPreview.value = !!(draft.hasVisitedPreview || draft.isPreviewMode);
     masking.enablePseudonymization.value = !!draft.enablePseudonymization;
     pseudonyms.pseudonymStyle.value = draft.pseudonymStyle === 'selective' ? 'selective' : 'custom';

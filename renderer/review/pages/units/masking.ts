@@ -57,7 +57,6 @@ export function usePageMasking(
   function settings(): PageReviewSettings {
     return {
       hasVisitedPreview: hasVisitedPreview.value,
-      ...(shared.modeBeforePreview.value && { modeBeforePreview: shared.modeBeforePreview.value }),
       enablePseudonymization: enablePseudonymization.value,
       pseudonymStyle: pseudonyms.pseudonymStyle.value,
       pseudonymTypeActions: { ...pseudonyms.pseudonymTypeActions.value },

@@ -7,7 +7,6 @@ import { asUserAdded } from '#renderer/review/screen/review-state.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReviewSettings, SerializedMarkdownEntity } from '../review-contract.ts';
 import {
@@ -131,9 +130,4 @@ export function serializeMarkdownEntity(
     usePseudonym,
     customReplacement: usePseudonym && isChosen ? entry.currentValue : '',
   };
-}
-
-export function markdownExportModeOf(choice: PseudonymChoice, stars: 'partial' | 'full'): ExportMode {
-  if (!choice.enablePseudonymization) return stars === 'full' ? 'full_star' : 'default_star';
-  return choice.pseudonymStyle === 'selective' ? 'selective_pseudonym' : 'custom_pseudonym';
 }

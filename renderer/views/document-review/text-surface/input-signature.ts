@@ -52,7 +52,6 @@ function signedDraft(fileName: string, draft: ReviewDraftInput) {
     maskStyle: draft.maskStyle ?? 'black',
     kind: draft.kind ?? '',
     blockerDecisions: draft.blockerDecisions ?? [],
-    exportMode: draft.exportMode ?? '',
     pseudonymTableName: draft.pseudonymTableName ?? '',
   };
 }

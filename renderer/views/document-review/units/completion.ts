@@ -63,11 +63,10 @@ export function useCompletion(
       ignoredConflictCount,
     };
     if (!findings.isMarkdown.value) return payload;
-    const { blockerDecisions, exportMode, pseudonymTableName } = drafts.markdownFields();
+    const { blockerDecisions, pseudonymTableName } = drafts.markdownFields();
     return {
       ...payload,
       markdownBlockerDecisions: blockerDecisions,
-      markdownExportMode: exportMode,
       pseudonymTableName,
     };
   }

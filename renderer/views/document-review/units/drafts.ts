@@ -4,7 +4,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 import { entitiesForDraft, entitiesFrom } from '../findings/entity-list.ts';
-import { markdownExportModeOf, serializeMarkdownEntity } from '../findings/markdown-entity.ts';
+import { serializeMarkdownEntity } from '../findings/markdown-entity.ts';
 import type {
   BlockerDecision,
   DocumentReviewDraft,
@@ -25,24 +25,6 @@ interface Needs {
   selection: ReviewSelection;
 }
 
-/** A stored Markdown review says its mode in one word, which outranks the single switches. */
-function withMarkdownExportMode(draft: ReviewDraftInput): ReviewDraftInput {
-  const mode = draft.exportMode;
-  if (!mode) return draft;
-  if (mode === 'default_star' || mode === 'full_star') {
-    return {
-      ...draft,
-      enablePseudonymization: false,
-      exportMaskingMode: mode === 'full_star' ? 'full' : 'partial',
-    };
-  }
-  return {
-    ...draft,
-    enablePseudonymization: true,
-    pseudonymStyle: mode === 'selective_pseudonym' ? 'selective' : 'custom',
-  };
-}
-
 export function useDrafts(props: DocumentReviewProps, { findings, masking, pane, selection }: Needs) {
   const { pseudonyms } = masking;
   /** As last handed out. When only tokens have changed it comes back, and must not disturb what the user is doing. */
@@ -57,7 +39,6 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
     const blockers = props.markdownSourceSidecar?.blockers ?? [];
     return {
       blockerDecisions: blockers.map(({ id }): BlockerDecision => ({ blockerId: id, action: 'remove' })),
-      exportMode: markdownExportModeOf(masking.settings(), masking.exportMaskingMode.value),
       pseudonymTableName: pseudonymTableName.value,
     };
   }
@@ -107,7 +88,6 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
     masking.removeHeaderFooter.value = draft.removeHeaderFooter !== false;
     masking.removeImages.value = !!draft.removeImages;
     masking.isPreviewMode.value = !!draft.isPreviewMode;
-    masking.modeBeforePreview.value = draft.modeBeforePreview;
     masking.hasVisitedPreview.value = !!(draft.hasVisitedPreview || draft.isPreviewMode);
     masking.enablePseudonymization.value = !!draft.enablePseudonymization;
     masking.exportMaskingMode.value = draft.exportMaskingMode ?? 'partial';
@@ -122,7 +102,7 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
       selection.clearSelection();
       selection.setCurrentSelection(findings.liveEntity(draft.selectedEntityId)?.id ?? null);
     }
-    applySettings(findings.isMarkdown.value ? withMarkdownExportMode(draft) : draft);
+    applySettings(draft);
     if (findings.isMarkdown.value) {
       pane.searchQuery.value = draft.viewport?.searchText ?? '';
       pane.isSearchOpen.value = pane.searchQuery.value !== '';

@@ -77,7 +77,6 @@ export function useMasking(
   function settings(): ReviewSettings {
     return {
       hasVisitedPreview: hasVisitedPreview.value,
-      ...(shared.modeBeforePreview.value && { modeBeforePreview: shared.modeBeforePreview.value }),
       enablePseudonymization: enablePseudonymization.value,
       pseudonymStyle: pseudonyms.pseudonymStyle.value,
       pseudonymTypeActions: { ...pseudonyms.pseudonymTypeActions.value },

@@ -237,6 +237,9 @@ describe('the export', () => {
   it('gets pseudonyms only as the user last saw them', async () => {
     const pdf = open();
     pdf.handle.applyReviewDraft({ enablePseudonymization: true });
+    pdf.handle.setPreviewMode(true);
+    pdf.handle.setPreviewMode(false);
+    pdf.masking.setMaskStyle('purple');
     await pdf.handle.triggerConfirm();
     const tokens = pdf.masking.preview.value?.pseudonyms;
     expect(tokens?.get('a')).toMatch(/^【.+】$/);

@@ -64,14 +64,6 @@ export function useSheetPreview(
       'custom-pseudo',
   );
 
-  /** For what the user chooses in the preview: from then on its mode is his. */
-  function chosen<Input extends unknown[], Result>(change: (...input: Input) => Result) {
-    return (...input: Input): Result => {
-      state.show({ modeBeforePreview: undefined });
-      return change(...input);
-    };
-  }
-
   async function setMode(next: PreviewRuleMode): Promise<void> {
     const change = state.editBy((before) => inMode(before, EXPORT_MODE_OF[next]));
     chosenMode.value = next;
@@ -91,20 +83,12 @@ export function useSheetPreview(
       const startsMixed =
         on && applyEntryDefaults && !before.hasVisitedPreview && !inheritedPseudonymRegistry.enabled;
       const shown = { isPreviewMode: on, hasVisitedPreview: on || before.hasVisitedPreview };
-      if (!on) {
-        const { modeBeforePreview: mode } = before;
-        if (!mode) return () => state.show(shown);
-        // Looking changes nothing.
-        const restored = fieldsBetween(before, yield* inMode(before, mode));
-        return () =>
-          state.show({ ...restored, ...shown, hasVisitedPreview: false, modeBeforePreview: undefined });
-      }
+      if (!on) return () => state.show(shown);
       const next = yield* startsMixed
         ? inMode(before, 'selective_pseudonym')
         : syncingWork(before, state.amounts.value);
       yield* panelWork(next, state.book.value);
-      const modeBeforePreview = startsMixed ? before.exportMode : before.modeBeforePreview;
-      return () => state.show({ ...fieldsBetween(before, next), ...shown, modeBeforePreview });
+      return () => state.show({ ...fieldsBetween(before, next), ...shown });
     });
     return on;
   }
@@ -175,14 +159,8 @@ export function useSheetPreview(
   }
 
   return {
-    ...{ entries, mode, setPreviewMode, deleteKeys },
-    setMode: chosen(setMode),
-    merge: chosen(merge),
-    editEntry: chosen(editEntry),
-    setTypeAction: chosen(
-      (type: string, action: PseudonymTypeAction) =>
-        void state.edit((before) => withTypeAction(before, type, action)),
-    ),
-    resetAll: chosen(resetAll),
+    ...{ entries, mode, setPreviewMode, setMode, merge, editEntry, deleteKeys, resetAll },
+    setTypeAction: (type: string, action: PseudonymTypeAction) =>
+      void state.edit((before) => withTypeAction(before, type, action)),
   };
 }

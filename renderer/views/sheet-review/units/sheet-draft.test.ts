@@ -60,21 +60,20 @@ it('a change of all marks is whole for whoever needs the draft meanwhile, and so
   expect(state.draft.value.exportMode).toBe('custom_pseudonym');
 });
 
-it('a look at the preview changes nothing, and what is chosen there stays', async () => {
+it('leaves as its preview showed it last, which the first time has pseudonyms', async () => {
   const state = openReview();
   await state.settled();
   const preview = useSheetPreview({} as SheetReviewProps, () => {}, state, {} as Marking);
   const looks = async (act = () => {}) => {
     preview.setPreviewMode(true, { applyEntryDefaults: true });
     await state.settled();
-    expect(preview.mode.value).toBe('selective-pseudo');
     act();
     await state.settled();
     preview.setPreviewMode(false);
     await state.settled();
     return state.draft.value;
   };
-  expect(await looks()).toMatchObject({ exportMode: 'custom_pseudonym', hasVisitedPreview: false });
-  const chosen = await looks(() => preview.setTypeAction('name_cn', 'full_star'));
-  expect(chosen).toMatchObject({ exportMode: 'selective_pseudonym', hasVisitedPreview: true });
+  expect(await looks()).toMatchObject({ exportMode: 'selective_pseudonym' });
+  await looks(() => preview.setMode('full-star'));
+  expect(await looks()).toMatchObject({ exportMode: 'full_star' });
 });

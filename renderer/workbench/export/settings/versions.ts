@@ -1,23 +1,16 @@
 // Which files an export makes of one document, and from which draft each.
-import {
-  type ExportOptionsSelection,
-  leavesWithPseudonyms,
-} from '#renderer/review/components/export-options.ts';
+import { type ExportOptionsSelection, leavingModeOf } from '#renderer/review/components/export-options.ts';
 import {
   type BatchItem,
   type FindingsDraft,
   findingsDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
-import {
-  exportModeFlags,
-  exportModeFromChoice,
-  exportModeFromDraft,
-} from '#renderer/workbench/documents/export-modes.ts';
+import { exportModeFlags, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import type { CopyFormat } from '#renderer/workbench/kinds/export/text-copies.ts';
-import { chooseExportMode, keepPreviewedMode } from '#renderer/workbench/unified/document-settings.ts';
+import { chooseExportMode } from '#renderer/workbench/unified/document-settings.ts';
 
 export interface Version {
   draft: FindingsDraft | null;
@@ -32,11 +25,6 @@ const canLeaveAs = (item: BatchItem, copy: CopyFormat) => copy in kindOf(item).c
 
 export const canHaveMarkdownCopy = (item: BatchItem): boolean => canLeaveAs(item, 'markdown');
 
-export function wantsPseudonyms(item: BatchItem, choice: ExportOptionsSelection): boolean {
-  const initialPseudonym = exportModeFlags(exportModeFromDraft(item.reviewDraft)).pseudonym;
-  return leavesWithPseudonyms({ mode: item.fileKind, initialPseudonym }, choice);
-}
-
 /** A text leaves once, in the mode that was chosen. Pages may leave twice: with plain masks, and with pseudonyms. */
 export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Version[] {
   const copies: CopyFormat[] = [];
@@ -46,21 +34,18 @@ export function versionsOf(item: BatchItem, choice: ExportOptionsSelection): Ver
     setMarkdownCopy(item, choice.exportMarkdown);
   }
   if (!paintsMasks(item)) {
-    const offered = exportModeFromDraft(item.reviewDraft);
-    const mode = exportModeFromChoice(choice, offered);
-    if (mode === offered) keepPreviewedMode(item);
-    else chooseExportMode(item, mode);
+    const { exportMode } = choice;
+    if (exportMode !== exportModeFromDraft(item.reviewDraft)) chooseExportMode(item, exportMode);
     const draft = findingsDraftOf(item);
     return [{ draft }, ...copies.map((copy) => ({ draft, copy }))];
   }
-  keepPreviewedMode(item);
   if (item.retainSourceWatermarks !== choice.retainSourceWatermarks) {
     item.retainSourceWatermarks = choice.retainSourceWatermarks;
     useDocuments().markChanged(item);
   }
   const draft = findingsDraftOf(item);
   const plain = draft && { ...draft, enablePseudonymization: false };
-  const inCopies = wantsPseudonyms(item, choice) ? draft : plain;
+  const inCopies = exportModeFlags(leavingModeOf(item.fileKind, choice)).pseudonym ? draft : plain;
   const texts = copies.map((copy) => ({ draft: inCopies, copy, suffix: textSuffixOf(copy, inCopies) }));
   const pages: Version[] = [];
   if (choice.redact) pages.push({ draft: plain, suffix: choice.redactPseudo ? '_遮盖' : '_已脱敏' });
@@ -83,13 +68,11 @@ export function batchVersionsOf(item: BatchItem): Version[] {
 
 /** In the form in which a profile remembers the last export of a kind. */
 export function exportStateFromChoice(item: BatchItem, choice: ExportOptionsSelection) {
-  const { pseudonym, fullMask, redact, redactPseudo, maskStyle, exportDocx, exportMarkdown } = choice;
+  const { redact, redactPseudo, maskStyle, exportDocx, exportMarkdown } = choice;
+  const mode = leavingModeOf(item.fileKind, choice);
+  const { pseudonym, fullStar: fullMask } = exportModeFlags(mode);
   const own = paintsMasks(item)
     ? { redact, redactPseudo, maskStyle, ...(canLeaveAs(item, 'docx') && { exportDocx }) }
     : { pseudonym, fullMask };
-  const mode = exportModeFromChoice(
-    { pseudonym: wantsPseudonyms(item, choice), fullMask },
-    exportModeFromDraft(item.reviewDraft),
-  );
   return { kind: item.fileKind, mode, ...own, exportMarkdown };
 }

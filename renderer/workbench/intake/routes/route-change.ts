@@ -1,19 +1,17 @@
-// A document that was reviewed as the wrong type is read again as the right one, and its review starts over. Only the
-// texts that the user has added are found again: they count for the whole session.
+// A document that was reviewed as the wrong type is read again as the right one. What the user has decided stays.
 import { defineStore } from 'pinia';
 import { computed, nextTick, ref, shallowRef } from 'vue';
-import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
 import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
-import { type BatchItem, NO_IMAGE_SCAN, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, NO_IMAGE_SCAN, type ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { NOTHING_READ } from '#renderer/workbench/documents/page-reading.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useExport } from '#renderer/workbench/export/export.ts';
-import { defaultReviewDraft } from '#renderer/workbench/hosting/default-draft.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { MaterialRouteKey } from '#shared/user-rules/rule-set.ts';
+import { isDecidedEntity } from '#shared/workspace/finding-origin.ts';
 import { routeLabel } from './route-options.ts';
 
 export const useRouteChange = defineStore('workbench-route-change', () => {
@@ -51,7 +49,7 @@ export const useRouteChange = defineStore('workbench-route-change', () => {
     if (!changed || key === changed.selectedRouteKey) return;
     const answer = await useConfirmStore().open({
       title: '切换文档类型将重新识别',
-      description: '当前文档的审查结果将被清空并按新类型重新识别。',
+      description: '当前文档将按新类型重新识别；手动添加和删除的内容会保留。',
       confirmText: '确认切换',
       cancelText: '返回',
       variant: 'danger',
@@ -66,10 +64,10 @@ export const useRouteChange = defineStore('workbench-route-change', () => {
   }
 
   async function readAgainAs(changed: BatchItem, key: MaterialRouteKey): Promise<void> {
-    // A view that is still there would put its decisions back.
+    // A view that is still there would put its findings back.
     if (changed === documents.activeBatchItem) documents.activeBatchDocId = null;
     await nextTick();
-    const pages = pageDraftOf(changed);
+    const draft = changed.reviewDraft;
     Object.assign(changed, {
       selectedRouteKey: key,
       documentText: '',
@@ -79,14 +77,15 @@ export const useRouteChange = defineStore('workbench-route-change', () => {
       docxImageScan: NO_IMAGE_SCAN,
       ocrImageInfos: [],
       pages: NOTHING_READ,
-      reviewDraft: null,
+      reviewDraft:
+        draft &&
+        ({
+          ...draft,
+          entities: draft.entities.filter(isDecidedEntity),
+          // Pseudonyms go by the type, but for those that the user has typed.
+          pseudonymEntries: draft.pseudonymEntries.filter(({ locked }) => locked),
+        } as ReviewDraft),
     } satisfies Partial<BatchItem>);
-    // Which pages leave, and which way up, has nothing to do with the type.
-    if (pages) {
-      const { pageRotations, manualOnlyRotationPages, deletedPageNumbers } = pages;
-      const kept = { pageRotations, manualOnlyRotationPages, deletedPageNumbers };
-      changed.reviewDraft = { ...(defaultReviewDraft(changed) as PageReviewDraft), ...kept };
-    }
     void queue.enqueue([changed]);
   }
 

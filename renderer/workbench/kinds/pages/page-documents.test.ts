@@ -446,7 +446,9 @@ test('findings that cannot be painted stop the export until the user has decided
   for (const outcome of ['cancel', 'manual', 'export'] as const) {
     expect(page.calls('desensitization:select-save-path')).toEqual([]);
     exporting.optionsItem = item;
-    const asked = exporting.confirmExportOptions(openingSelection({ mode: 'pdf' }));
+    const asked = exporting.confirmExportOptions(
+      openingSelection({ mode: 'pdf', shownMode: 'default_star' }),
+    );
     await expect.poll(() => gate.currentUnlocatedGatePrompt?.total).toBe(2);
     gate.resolveUnlocatedExportGate(outcome);
     if (outcome !== 'export') await asked;

@@ -5,7 +5,7 @@ import type {
   SerializedMarkdownEntity,
 } from '#renderer/views/document-review/review-contract.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
-import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import { exportModeFromDraft, modeSettingsOf } from '#renderer/workbench/documents/export-modes.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
 import type { MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { fnv1aTextHash } from '#shared/workspace/anchors.ts';
@@ -178,11 +178,13 @@ export async function restoreMarkdownDocument(
   // A document that was saved before it had been read starts from its detection.
   if (!sidecar) return {};
   const source = new TextDecoder('utf-8', { fatal: true }).decode(await readSource());
+  const settings = { ...restoredSettings(review), exportMaskingMode: review.exportMaskingMode };
   const reviewDraft: MarkdownReviewDraft = {
     schemaVersion: 2,
     kind: 'markdown',
-    ...restoredSettings(review),
-    exportMaskingMode: review.exportMaskingMode,
+    ...settings,
+    // Its mode in one word outranks the single switches.
+    ...(exportModeFromDraft(settings) !== review.exportMode && modeSettingsOf(review.exportMode)),
     entities: review.entities.map((entity) => restoredMarkdownEntity(entity, { source, scanText, sidecar })),
     selectedEntityId: null,
     removeHeaderFooter: false,
@@ -190,7 +192,6 @@ export async function restoreMarkdownDocument(
     removeComments: false,
     commentHandlingMode: 'keep',
     blockerDecisions: review.blockerDecisions,
-    exportMode: review.exportMode,
     pseudonymTableName: review.pseudonymTableName,
     viewport: { ...review.viewport, zoom: 1 },
   };
