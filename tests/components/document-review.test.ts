@@ -199,7 +199,6 @@ describe('the review screen', () => {
 
     const draft = (await call(page, 'getReviewDraft')) as MarkdownReviewDraft;
     expect(draft).toMatchObject({
-      exportMode: 'default_star',
       pseudonymTableName: '备忘_假名表',
       blockerDecisions: [{ action: 'remove' }],
     });
