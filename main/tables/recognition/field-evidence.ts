@@ -5,6 +5,7 @@ import { TITLES } from '#main/engine/names/roles.ts';
 import { isDate, isEnglishLabel, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { holdsPasswords } from '#main/entities/fields/passwords.ts';
+import { mayBeNamePart } from '#main/entities/fields/split-names.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
@@ -115,9 +116,10 @@ const FORMS_IN_CELLS: Record<
   密码: { type: 'other', isValue: holdsPasswords },
   姓名: {
     type: 'name_cn',
-    isValue: (text, { isUnderHeader }) =>
+    isValue: (text, { isUnderHeader, isNamePart }) =>
       isFamiliarName(text, 'full') ||
       (LATIN_NAME.test(text) && !isEnglishLabel(text)) ||
+      (isNamePart && mayBeNamePart(text)) ||
       (isUnderHeader && (isLoneSurname(text) || isLogIn(text) || isNameBehindGroup(text))),
   },
   电子邮箱: { type: 'email', isValue: (text) => MISTYPED_EMAIL.test(text) },

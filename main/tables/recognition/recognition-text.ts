@@ -1,5 +1,6 @@
 import { oncePer } from '#main/base/lazily.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
+import { headingsOfNameParts } from '#main/entities/fields/split-names.ts';
 import { showsOther } from '#shared/tables/table-text.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { writtenDateOf } from '#shared/tables/written-date.ts';
@@ -65,6 +66,8 @@ export interface RecognitionSpan {
   field?: string;
   /** What it is, if anything tells, its column does, and no label beside it. */
   isUnderHeader: boolean;
+  /** Under 姓 or 名, which have a column each. */
+  isNamePart?: boolean;
   /** What stands over its column, where the field leaves open what that holds. */
   heading?: string;
   /** It says itself what its column holds. */
@@ -169,6 +172,9 @@ function columnsOfPeople({ headers, fields }: SheetRegion): ReadonlySet<number> 
   return new Set(areNames && headings.length >= FEWEST_OWNERS ? headings.map(({ col }) => col) : []);
 }
 
+const headingsOfParts = ({ headers }: SheetRegion): ReadonlySet<string> =>
+  headingsOfNameParts(Object.values(headers).flatMap((texts) => texts.at(-1) ?? []));
+
 /** What a label among the values says of what stands to its right. */
 interface Speaker {
   label: string;
@@ -181,6 +187,7 @@ interface FieldOfCell {
   field?: string;
   isLabel: boolean;
   isUnderHeader: boolean;
+  isNamePart?: boolean;
   isHeading: boolean;
   heading?: string;
   column?: { id: string; weights: Weights };
@@ -199,6 +206,7 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
   // These cells may be a block of a long sheet, with few of its tables.
   const ownedIn = oncePer(columnsOfPeople);
   const headedIn = oncePer(headedColumns);
+  const namePartsIn = oncePer(headingsOfParts);
   let ofRow: string | undefined;
   const endOf = new Map(sheet.merges.map(({ r1, c1, c2 }) => [`${r1}:${c1}`, c2]));
   const filled = sheet.cells.filter(({ text, formula }) => text.trim() || formula !== undefined);
@@ -245,9 +253,11 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
       column;
     const isUnderHeader = region !== undefined && !isHeading && field === column;
     const heading = isUnderHeader ? region.headers[cell.col]?.at(-1) : undefined;
+    const isNamePart = heading !== undefined && namePartsIn(region!).has(heading);
     const weights = isUnderHeader && isBelow ? region?.weights?.[cell.col] : undefined;
-    const ofColumn = weights && { column: { id: `${region?.id}:${cell.col}`, weights } };
-    yield { cell, field, isLabel: label !== undefined, isUnderHeader, isHeading, heading, ...ofColumn };
+    const judged = weights && { column: { id: `${region?.id}:${cell.col}`, weights } };
+    const ofColumn = { heading, isNamePart, ...judged };
+    yield { cell, field, isLabel: label !== undefined, isUnderHeader, isHeading, ...ofColumn };
     const speaker = label ? { label, announces: ANNOUNCES.test(cell.text) } : undefined;
     ofRow = fieldByUnit(cell.text) ?? ofRow;
     if (speaker) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;

@@ -1443,6 +1443,19 @@ test.each([
     found: ['A2 沈方舟', 'B2 王建国', 'A3 周青禾', 'B3 郑敏', 'A4 高处', 'B4 陆江浩'],
   },
   {
+    name: 'surname and given name have a column each, but 名字 alone may head goods',
+    rows: [
+      ['姓', '名', '部门'],
+      ['顾', '晓雯', '财务'],
+      ['陆', '磊', '市场'],
+      [],
+      ['名字', '规格'],
+      ['苹果', '甲'],
+      ['晨光', '乙'],
+    ],
+    found: ['A2 顾', 'B2 晓雯', 'A3 陆', 'B3 磊'],
+  },
+  {
     name: 'headings stand apart where somebody has cleared the rows below them',
     rows: [['名称', '', '价格'], [], [], ['布袋', '8811', '65'], ['布袋', '8818', '72']],
     found: ['C4 65', 'C5 72'],

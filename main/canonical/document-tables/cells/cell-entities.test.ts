@@ -308,16 +308,37 @@ test.each([
   if (wider) expect(text.slice(wider.start, wider.end)).toBe(wider.text);
 });
 
-test('some lists of people have no more than surnames', async () => {
-  const list = [
-    ['姓名', '签名', '部门'],
-    ['仇', '甘', '甘'],
-    ['无', '有', '全'],
-  ];
-  expect((await detect(list)).map(({ type, original }) => `${type} ${original}`)).toEqual([
-    'name_cn 仇',
-    'name_cn 甘',
-  ]);
+test.each([
+  [
+    'some lists of people have no more than surnames',
+    [
+      ['姓名', '签名', '部门'],
+      ['仇', '甘', '甘'],
+      ['无', '有', '全'],
+    ],
+    ['仇', '甘'],
+  ],
+  [
+    'others keep surname and given name apart',
+    [
+      ['姓', '名', '部门'],
+      ['顾', '晓雯', '财务'],
+      ['欧阳', '磊', '市场'],
+    ],
+    ['顾', '晓雯', '欧阳', '磊'],
+  ],
+  [
+    'but a given name alone heads no column',
+    [
+      ['编号', '名', '部门'],
+      ['1', '磊', '市场'],
+    ],
+    [],
+  ],
+])('%s', async (_, list, names) => {
+  expect((await detect(list)).map(({ type, original }) => `${type} ${original}`)).toEqual(
+    names.map((name) => `name_cn ${name}`),
+  );
 });
 
 test('the heading makes a name of whatever stands below it', async () => {

@@ -8,6 +8,7 @@ import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { isListedWord } from '#main/entities/fields/listed-words.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
+import { headingsOfNameParts, mayBeNamePart } from '#main/entities/fields/split-names.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
 import { isLoneSurname } from '#main/entities/people/surnames.ts';
 import { isAbortError } from '#shared/abort-error.ts';
@@ -96,16 +97,19 @@ function scanCellFormats(
   const read = identifierReader();
   for (const grid of tableGrids(cells)) {
     const fields = cellFields(grid);
+    const ofNameParts = headingsOfNameParts(Array.from(fields.values(), ({ label }) => label.compact));
     for (const gridCell of grid.cells) {
       const { cell, text } = gridCell;
       if (cell.isMergedContinuation || text.length > LONGEST_SCANNED_CELL) continue;
       const { tableId, rowIndex, colIndex } = cell;
-      const ownFindings = isSurnameAlone(fields.get(cell))
+      const isNamePart = isNamePartAlone(fields.get(cell), ofNameParts);
+      const ownFindings = isNamePart
         ? [matchOf(text, 'name_cn', 'given_name')]
         : findIdentifiers(grid, gridCell, read);
       for (const { type, original, position, meta } of ownFindings) {
         const key = `${tableCellKey(cell)}:${type}:${original.trim()}`;
-        if (!original.trim() || known.has(key)) continue;
+        // The label alone doesn't keep 欧阳, of which the model makes nothing.
+        if (!original.trim() || (known.has(key) && !isNamePart)) continue;
         known.add(key);
         matches.push({
           type,
@@ -135,10 +139,11 @@ const LONGEST_LABEL = 20;
 /** A title and the name of a group may stand above the header of a column. */
 const HEADER_ROWS = 3;
 
-const isSurnameAlone = (found: CellField | undefined): boolean =>
+const isNamePartAlone = (found: CellField | undefined, ofNameParts: ReadonlySet<string>): boolean =>
   found?.isUnderHeader === true &&
   (found.field === '姓名' || found.field === '当事人') &&
-  isLoneSurname(found.cell.compact);
+  (isLoneSurname(found.cell.compact) ||
+    (ofNameParts.has(found.label.compact) && mayBeNamePart(found.cell.compact)));
 
 type IdentifierReader = (text: string) => readonly PIIMatch[];
 
