@@ -77,16 +77,16 @@ test('what the user does in the panel holds in every document', async () => {
   await click('[aria-label=全选姓名]');
   await press('footer', '合并实体');
   await app.page.type('[aria-label=输入新假名]', '当事人\n');
-  await user.sees('已合并为「当事人」');
-  expect(await previews('2 记录')).toMatch(/原告：当事人.*被告：当事人/s);
+  await user.sees('已合并为「【当事人】」');
+  expect(await previews('2 记录')).toMatch(/原告：【当事人】.*被告：【当事人】/s);
   const merged = '李小明 / 张建国';
   await click(`${card(merged)} .text`);
   await user.presses('拆分合并项');
   await user.presses('拆分 张建国');
   await user.presses('确认');
-  await expect.poll(() => tokensOf('李小明')).toEqual(['当事人']);
+  await expect.poll(() => tokensOf('李小明')).toEqual(['【当事人】']);
   const [renewed] = await tokensOf('张建国');
-  expect(await previews('3 答辩状')).toContain(`答辩人：当事人，电话【联系002】。原告：${renewed}`);
+  expect(await previews('3 答辩状')).toContain(`答辩人：【当事人】，电话【联系002】。原告：${renewed}`);
 
   await click(`${card('张建国')} .text`);
   await press(card('张建国'), '拆分到指定文件');

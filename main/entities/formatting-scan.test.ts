@@ -50,12 +50,13 @@ describe('detectStructuredPiiMatches', () => {
       'address 中山南路717号',
       'landline 0553-3916628',
     ]);
-    // A label, an address of mails or +86 before a number, and the next label behind it, make no code of it.
+    // Whatever letters touch it, a mobile number is one. Of a landline a label, an address of mails or +86 before it, and the
+    // next label behind it, make no code.
     expect(
-      found('TEL13800138000fax02155556666，li@example.com+86 13900139000 电话：M13700137000 SF13800138000'),
+      found('TEL13800138000fax02155556666，li@example.com+86 13900139000 加V13700137000 wx13600136000Email'),
     ).toEqual([
       ...['mobile 13800138000', 'landline 02155556666', 'email li@example.com'],
-      ...['mobile +86 13900139000', 'mobile 13700137000'],
+      ...['mobile +86 13900139000', 'mobile 13700137000', 'mobile 13600136000'],
     ]);
     expect(found('li@example.com021-55556667 0571-86543210E-mail，A0571-86543210')).toEqual([
       ...['email li@example.com', 'landline 021-55556667', 'landline 0571-86543210'],

@@ -13,7 +13,7 @@ import { withoutLoneGuesses } from './matches/sure-finding.ts';
 import { LABEL_DIRECTLY_BEFORE, lengthBeforeSum } from './must-redact/account-rules.ts';
 import { runsIntoNewLine } from './must-redact/across-lines.ts';
 import { normalizeOcrDigits } from './must-redact/characters.ts';
-import { CALLED_BEFORE, isWrittenAsMobile } from './must-redact/identity-rules.ts';
+import { isWrittenAsMobile } from './must-redact/identity-rules.ts';
 import { mustRedactWork } from './must-redact/must-redact.ts';
 import type { MustRedactOptions } from './must-redact/options.ts';
 import { pageStartTest } from './must-redact/page-starts.ts';
@@ -388,6 +388,9 @@ const MOBILE_DIGITS = /^(?:(?:00)?86)?1[3-9]\d{9}$/; // 8613800138000
 const FOREIGN_NUMBER = /^\+(?!86)(?:\D*\d){10}/;
 const PHONE_LABEL =
   /(?:电话|手机|传真|電話|手機|傳真|热线|联系方式|号码|\btel|phone|\bmobile|\bfax)(?:号码|号)?[.：:为是\s]{0,4}$/i; // Tel.:
+/** TEL021-55556666, li@example.com021-55556666 */
+export const CALLED_BEFORE =
+  /(?:(?<![a-z])(?:tel|(?:tele)?phone|mob(?:ile)?|cell|hp|fax|qq|wechat|whatsapp|contact)|(?:电话|手机|联系方式)[^\d\n]{0,6}|@[\w.-]{1,40}\.[a-z]{2,4})$/i;
 const NEXT_LABEL = /^(?:e-?mail|fax|tel|phone|mob|ext|web|www\.|https?:|qq|wechat|addr?)/i;
 const LATIN = /[A-Za-z_]/;
 

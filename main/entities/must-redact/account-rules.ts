@@ -20,13 +20,16 @@ const ACCOUNT_CONTEXT = new RegExp(
 // 账号1102020409000312867, 转这张卡 6228…, 招商银行 6214…: nothing but its place says that the word before the number is
 // its label.
 export const LABEL_DIRECTLY_BEFORE =
-  /(?:账号|账户|帐号|帐户|卡号|\b(?:[Aa]ccount|A\/C)(?: [Nn][Oo]\.?| [Nn]umber)?|[张的行我]卡上?|(?:[支分农工建中交招邮商]|银)行|信用社|存[折单]|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(为是]{0,4}$/;
+  /(?:账号|账户|帐号|帐户|卡号|\b(?:[Aa]ccount|A\/C)(?: [Nn][Oo]\.?| [Nn]umber)?|[张的行我]卡上?|(?:[支分农工建中交招邮商]|农合|银)行|信用社|农信社|存[折单]|(?:[汇转打付存]|[转汇打]款|转账)[至到入])[\s，,：:（(为是]{0,4}$/;
 // 其6217 2900 1234 8876账户
 const LABEL_DIRECTLY_BEHIND = /^\s?[）)]?\s?的?(?:银行|储蓄|工资|信用)?(?:[账帐][户号]|卡(?![车通片]))/;
 /** 755912345670002/南湖恒信-招商银行深圳南山支行, 招商银行深圳南山支行/755912345670002: how accounting programs write an account */
-const BANK = '(?:银行|信用社|[支分]行|(?<![\\u4e00-\\u9fa5])[工农建中交招]行(?![\\u4e00-\\u9fa5]))';
+const BANK =
+  '(?:银行|信用社|农信社|农[商合]行|[支分]行|(?<![\\u4e00-\\u9fa5])[工农建中交招]行(?![\\u4e00-\\u9fa5]))';
 const BANK_BEFORE = new RegExp(`${BANK}[^\\d\\n。；;]{0,16}$`);
-const BANK_BEHIND = new RegExp(`^[^\\d\\n。；;]{0,24}${BANK}`);
+/** 6217…，系本人于青州市滨河新区办事时在人民路上的海州农商行开立: the bank may end the sentence. */
+const BANK_REACH = 64;
+const BANK_BEHIND = new RegExp(`^[^\\d\\n。；;]{0,${BANK_REACH}}${BANK}`);
 /** 凭证号 100234500012, 202401150012: a payment has its number, too. */
 const COUNTED_BEFORE = /(?:号码?|编码|代码|(?<![账帐])单)[\s：:]{0,4}$/;
 const BEGINS_WITH_DATE = /^20[0-3]\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])/;
@@ -217,7 +220,7 @@ export const findBankCards: MustRedactRule = (text, findings) => {
       LABEL_DIRECTLY_BEFORE.test(before) ||
       LABEL_DIRECTLY_BEHIND.test(text.slice(end, end + 8)) ||
       ACCOUNT_CONTEXT.test(before + text.slice(end, end + CONTEXT_AFTER)) ||
-      isBesideBank(digits, before, text.slice(end, end + CONTEXT_AFTER));
+      isBesideBank(digits, before, text.slice(end, end + BANK_REACH));
     // 7412-5000-0202-03 of 7412-5000-0202-03B1-3827-6
     if (original.includes('-') && /^[A-Z]\d/.test(text.slice(end, end + 2))) continue;
     if (TWO_DATES.test(digits) && !LABEL_DIRECTLY_BEFORE.test(before)) continue;

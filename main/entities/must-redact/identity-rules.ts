@@ -194,18 +194,8 @@ const WRITTEN_MOBILE = new RegExp(
   `(?<!${WRITTEN_DIGIT})[一幺][三四五六七八九]${WRITTEN_DIGIT}{9}(?!${WRITTEN_DIGIT})`,
   'g',
 );
-const LATIN_LETTER = /[A-Za-z]/;
-/** TEL13800138000, 电话：M13800138000, li@example.com13800138000, but not HT13800138000, which counts contracts */
-export const CALLED_BEFORE =
-  /(?:(?<![a-z])(?:tel|(?:tele)?phone|mob(?:ile)?|cell|hp|fax|qq|wechat|whatsapp|contact)|(?:电话|手机|联系方式)[^\d\n]{0,6}|@[\w.-]{1,40}\.[a-z]{2,4})$/i;
 const DOCUMENT_NUMBER =
   /(?:编号|合同编号|借贷字第|担保字第|字第|合同号|协议号|保单号|凭证号)[A-Za-z-]*1[3-9]\d{9}/; // 合同编号13800138000
-
-/** SF13800138000 is a code, but nothing else begins with +86. */
-const isPartOfCode = (text: string, written: string, start: number): boolean =>
-  LATIN_LETTER.test(text.charAt(start - 1)) &&
-  !written.startsWith('+') &&
-  !CALLED_BEFORE.test(text.slice(Math.max(0, start - 48), start));
 
 function isPartOfDocumentNumber(text: string, start: number, end: number): boolean {
   if (text[end] !== '号') return false;
@@ -244,7 +234,7 @@ function isOfCipher(text: string, { start, end }: TextSpan): boolean {
 export const findMobiles: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(MOBILE_CANDIDATE)) {
     const digits = MOBILE_NUMBER.exec(original.replace(/\D/g, ''))?.[0];
-    if (!digits || isPartOfCode(text, original, start)) continue;
+    if (!digits) continue;
     if (DECIMAL_POINT.test(text.slice(Math.max(0, start - 6), start))) continue;
     if (!isWrittenAsMobile(text, original, start)) continue;
     const span = { start, end: start + original.length };

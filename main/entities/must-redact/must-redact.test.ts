@@ -95,7 +95,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'landline phone_joined 0536-8123456',
       'mobile phone_joined 13900001111',
     ],
-    ['型号B13800138000'],
+    ['加V13800138000', 'mobile mobile 13800138000'],
     ['成员：王小明/20991234，合同/20991234，王芳/20230615', 'cert_no cert_no_behind_name 20991234 -> ****'],
     ['任课教师：[2031077]王小明，文号：[2031077]关于放假', 'cert_no cert_no_behind_name 2031077 -> ****'],
     ['证书边框222222222222222222'],

@@ -1,6 +1,7 @@
 import { oncePer } from '#main/base/lazily.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { headingsOfNameParts } from '#main/entities/fields/split-names.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { showsOther } from '#shared/tables/table-text.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { writtenDateOf } from '#shared/tables/written-date.ts';
@@ -152,10 +153,15 @@ function fieldOfRow(word: string): string | undefined {
 
 const NO_SUM: ReadonlySet<string> = new Set(['day', 'share', 'mobile', 'identity', 'account']);
 
+/** 左右 and 方便 under 收货人 are hardly firms. */
+function fieldOfParty(field: string | undefined, { text }: SheetCell): string | undefined {
+  if (field !== '当事人') return field;
+  return namesSomebody(text) || isPlausibleShortName(text.trim()) ? '姓名' : '机构名称';
+}
+
 /** The cells that are sums only by their column are none where they are shown as something else. */
 function fieldInColumn(region: SheetRegion, cell: SheetCell): string | undefined {
-  const field = region.fields[cell.col];
-  if (field === '当事人') return namesSomebody(cell.text) ? '姓名' : '机构名称';
+  const field = fieldOfParty(region.fields[cell.col], cell);
   if (isShownAsSum(cell) && (!field || field === NOTHING)) return '金额';
   if (field !== '金额') return field;
   return NO_SUM.has(formOf(cell)) ? undefined : field;
@@ -226,7 +232,8 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
       continue;
     }
     const column = region && !isHeading ? fieldInColumn(region, cell) : undefined;
-    const label = cell.formula === undefined ? classifyHeaderField(cell.text) : undefined;
+    const labelOf = region?.isForm ? fieldOfColumn : classifyHeaderField;
+    const label = cell.formula === undefined ? labelOf(cell.text) : undefined;
     const isNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
     // A letterhead and a title may stand above the headings.
     const isBelow = cell.row > (region?.headerRows[0] ?? -1);
@@ -237,7 +244,7 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
         speaker.label === '金额'
           ? LONG_NUMBER.test(cell.text) || formOf(cell) === 'day'
           : isPhoneOrAccount(speaker.label) && isNumber && !WHOLE_NUMBER.test(cell.text);
-      return isOther ? undefined : speaker.label;
+      return isOther ? undefined : fieldOfParty(speaker.label, cell);
     };
     // 电话： | | 86712345, and a label that is merged over several columns
     const { row, col } = inRow?.cell ?? cell;
@@ -257,7 +264,9 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
     const weights = isUnderHeader && isBelow ? region?.weights?.[cell.col] : undefined;
     const judged = weights && { column: { id: `${region?.id}:${cell.col}`, weights } };
     const ofColumn = { heading, isNamePart, ...judged };
-    yield { cell, field, isLabel: label !== undefined, isUnderHeader, isHeading, ...ofColumn };
+    const isLabel = label !== undefined;
+    const isWord = isHeading || (isLabel && region?.isForm === true);
+    yield { cell, field, isLabel, isUnderHeader, isHeading: isWord, ...ofColumn };
     const speaker = label ? { label, announces: ANNOUNCES.test(cell.text) } : undefined;
     ofRow = fieldByUnit(cell.text) ?? ofRow;
     if (speaker) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;

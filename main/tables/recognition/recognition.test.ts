@@ -449,15 +449,13 @@ test.each([
   ['证照编号', PHONE, false],
   ['证照编号', `电话：${PHONE}`, true],
   ['备注', `+86${PHONE}`, true],
-  ['备注', `A${PHONE}`, false],
+  ['备注', `加V${PHONE}Email`, true],
+  ['备注', `1${PHONE}`, false],
   ['备注', `${PHONE}元`, false],
   ['备注', `${PHONE}.55`, false],
   ['备注', `${PHONE}.0`, true],
   ['备注', `1.${PHONE} 2.13912345678`, true],
   ['电话', `${PHONE},13912345678`, true],
-  ['备注', `TEL${PHONE}`, true],
-  ['备注', `青帆 电话：M${PHONE}`, true],
-  ['备注', `HT${PHONE}`, false],
 ])('a phone number under %s in "%s" stays: %s', (header, value, stays, meta: object = {}) => {
   const [chunk] = buildExcelRecognitionChunks(
     bookOf([
@@ -1467,6 +1465,17 @@ test.each([
       ...Array(60).fill(['材料价格', `${'沙3    '.repeat(13)}x`]),
     ],
     found: [],
+  },
+  {
+    name: 'the columns of a form say nothing of its cells, and a label with its value behind it is nobody',
+    rows: [
+      ['施工单位', '青州屹桦建设有限公司', '监理单位', '海州云帆监理有限公司'],
+      ['签约代表', '王建国', '监理工程师', '李秀英'],
+      ['坍落度', '180', '方量', '20'],
+      ['外加剂', '早强', '抗渗', '防冻'],
+    ],
+    seen: { '机构名称：早强': 'org_name', 方量: 'name_cn', 王建国: 'name_cn' },
+    found: ['B2 王建国'],
   },
 ])('$name', async ({ rows, seen = {}, found }) => {
   const types = [

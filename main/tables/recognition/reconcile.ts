@@ -3,9 +3,10 @@
 import { spansOverlap } from '#main/engine/text/span-index.ts';
 import { isDictionaryWord } from '#main/entities/dictionary.ts';
 import { addedDocumentEntityOccurrences } from '#main/entities/document-occurrences.ts';
+import { CALLED_BEFORE } from '#main/entities/formatting-scan.ts';
+import { settleCrossings } from '#main/entities/matches/crossing-matches.ts';
 import { isPartOfOther } from '#main/entities/matches/part-of-other.ts';
 import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
-import { CALLED_BEFORE } from '#main/entities/must-redact/identity-rules.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
 import { applyUserRulePrecedenceToFinalMatches } from '#main/entities/user-rules/user-rule-precedence.ts';
@@ -104,11 +105,14 @@ const CELL_TESTS: readonly ((placed: Placed) => boolean)[] = [
     if (type !== 'phone' && type !== 'bank_card') return true;
     if (isValidUsccCheckCode(span.value.trim()) || creditCodes.some((code) => spansOverlap(code, position)))
       return false;
+    const isMobile = type === 'phone' && MOBILE.test(original.replace(/[\s-]/g, ''));
     const hasPrefix =
       type === 'phone'
-        ? (MOBILE.test(original) && COUNTRY_CODE.test(before)) || CALLED_BEFORE.test(before)
+        ? (isMobile && COUNTRY_CODE.test(before)) || CALLED_BEFORE.test(before)
         : ACCOUNT_PREFIX.test(before);
-    return (hasPrefix || !LETTER_OR_DIGIT.test(before.slice(-1))) && !LETTER_OR_DIGIT.test(after.charAt(0));
+    // 加V13812345678, 13812345678Email
+    const makesCode = isMobile ? /\d/ : LETTER_OR_DIGIT;
+    return (hasPrefix || !makesCode.test(before.slice(-1))) && !makesCode.test(after.charAt(0));
   },
   function isNoLicenceNumber({ match: { type, original, meta }, span: { field }, before }) {
     if (type !== 'phone' || field === '联系电话' || PHONE_LABEL.test(before)) return true;
@@ -264,7 +268,11 @@ export function reconcileChunkMatches(
 
   const reconciled: PIIMatch[] = [];
   for (const inCell of groupBy(fitting, ({ span }) => span).values()) {
-    const matches = inCell.map(({ match }) => match);
+    // Of 40102233445566农商行 the engine may take 66农商行 for a bank, which would leave the account readable.
+    const matches = settleCrossings(
+      inCell.map(({ match }) => match),
+      chunk.text,
+    );
     const ranked = matches
       .filter((match) => !matches.some((other) => swallows(other, match)))
       .sort(

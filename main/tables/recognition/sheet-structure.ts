@@ -3,6 +3,7 @@ import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import { isRegisteredName } from '#shared/entities/org-suffix.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
@@ -29,6 +30,8 @@ const SAMPLE_ROWS = 5;
 /** So many rows may stand alone between two parts of a table. */
 const TALLEST_REMARK = 3;
 const MAX_ABOVE = 10;
+/** So much of a table without headings shows that it is a form. */
+const LEAST_OF_FORM = 1 / 3;
 /** So many words that head columns make a row a header. */
 const HEADER_WORDS = 2;
 /** So many values beside its labels make a row one of a form, and a single name does. */
@@ -187,6 +190,23 @@ function holdsValues(cells: readonly SheetCell[], sampleBelow: () => readonly Sh
   return !cells.some(
     ({ col, text }) => namesUnder(text).people && areMostlyNames(below.filter((cell) => cell.col === col)),
   );
+}
+
+/** 微信 | lanfeng88 | 电话 | 86712345 in a form: above or below its labels stand others, where a list has its values. */
+function isOfForm(cells: readonly SheetCell[], around: readonly (readonly SheetCell[])[]): boolean {
+  // 海州建设有限公司 ends as a heading may.
+  const isWord = (cell: SheetCell) => isColumnWord(cell) && !isRegisteredName(cell.text);
+  // Nearly every row ends here.
+  if (cells.length <= 2 || !isWord(cells[0])) return false;
+  const labels = cells.filter(isWord);
+  const isBehindLabel = (cell: SheetCell, index: number) =>
+    labels.includes(cell) || labels.includes(cells[index - 1]);
+  if (labels.length < 2 || labels.length === cells.length || !cells.every(isBehindLabel)) return false;
+  const columns = new Set(labels.map(({ col }) => col));
+  return around.some((other) => {
+    const inColumns = other.filter(({ col }) => columns.has(col));
+    return 2 * inColumns.filter(isWord).length > inColumns.length && !other.every(isWord);
+  });
 }
 
 /** 部门 | 一季度 above 预算 | 实际: the words of the next row only stand below merged headings, and numbers below them. */
@@ -420,6 +440,7 @@ function regionsIn(
   let r1 = area.r1;
   let headerRows = new Set<number>();
   let hasData = false;
+  let rowsOfForm = 0;
   let above = continued;
   const rowsUnder = (row: number, count: number) => {
     const under: SheetCell[][] = [];
@@ -439,6 +460,7 @@ function regionsIn(
       id: `${sheetId}:${r1}:${area.c1}`,
       range: { ...area, r1, r2 },
       headerRows: above?.headerRows ?? [...headerRows].sort((a, b) => a - b),
+      ...(!above && headerRows.size === 0 && rowsOfForm > LEAST_OF_FORM * (r2 - r1) && { isForm: true }),
       headers: { ...above?.headers },
       fields: { ...above?.fields },
     };
@@ -475,15 +497,20 @@ function regionsIn(
           headsByWords(cells, rows.get(row + 1)) ||
           headsByForm(cells, rowsUnder(row, SAMPLE_ROWS)))) ||
       tablesAbove.some((table) => headsAgain(cells, table));
-    if (!isHeader || repeatsName(cells) || holdsValues(cells, () => sampleUnder(row))) {
+    const isFilledIn =
+      (isHeader || headerRows.size === 0) &&
+      isOfForm(cells, [rows.get(row - 1) ?? [], rows.get(row + 1) ?? []]);
+    if (isFilledIn) rowsOfForm++;
+    if (!isHeader || isFilledIn || repeatsName(cells) || holdsValues(cells, () => sampleUnder(row))) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
     }
-    if (hasData || (above && row > r1)) {
+    if (hasData || rowsOfForm > 0 || (above && row > r1)) {
       close(row - 1);
       r1 = row;
       headerRows = new Set();
       hasData = false;
+      rowsOfForm = 0;
     }
     above = undefined;
     headerRows.add(row);

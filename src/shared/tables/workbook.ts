@@ -69,6 +69,8 @@ export interface SheetRegion {
   id: string;
   range: CellRange;
   headerRows: number[];
+  /** Its values stand behind their labels, so that its columns say nothing. */
+  isForm?: boolean;
   /** By column, top to bottom. */
   headers: Record<number, string[]>;
   fields: Record<number, string>;

@@ -131,14 +131,18 @@ function readFields(table: NumericTable, findings: TableFindings): void {
       hasPasswords && named === '银行账号' && !typeInField(named, text) && !accountNumberIn(text);
     const field = isLogIn ? '微信号' : named;
     const byForm = TYPE_OF_FIELD[field] || BY_FORM_ALONE.has(field) ? typeInField(field, text) : undefined;
-    const type = byForm ?? TYPE_OF_FIELD[field];
+    // 左右 behind 收货人 is hardly a firm.
+    const isPerson = field === '当事人' && isPlausibleShortName(text);
+    const type = byForm ?? (isPerson ? 'name_cn' : TYPE_OF_FIELD[field]);
     // 单位：青禾商贸有限公司 复查人：孙涛 has labels of its own.
     if (!type || (NAMES.has(type) && (/[：:]/.test(text) || isNoNameOrPlace(text)))) continue;
     const matchMode = isUnderHeader ? 'label_vertical' : isFurther ? 'label_row_values' : 'label_value';
     const name = type === 'org_name' || type === 'address' ? nameBeforePhone(text) : undefined;
     const own = name ? { ...cell, text: name } : cell;
     if (PEOPLE.has(field) && IS_LIST.test(text)) findings.emitPersonListMatches(label.cell, cell, matchMode);
-    findings.emitLabelValueMatch(label.cell, own, type, matchMode, { field });
+    // 左右 under 姓名 is a word elsewhere. Whether he is somebody, the others of the column tell.
+    const ner = type === 'name_cn' && PEOPLE.has(field) ? { ner: { introduced: true } } : undefined;
+    findings.emitLabelValueMatch(label.cell, own, type, matchMode, { field, ...ner });
   }
 }
 
@@ -188,7 +192,8 @@ export function readColumnProfiles(table: NumericTable, findings: TableFindings,
       values.map(({ text }) => text),
       labels,
     );
-    if (!profile) continue;
+    // What headings say of sums has been weighed for all kinds of documents.
+    if (!profile || (profile.type === 'contract_amount' && table.columnHeader(colIndex).length > 0)) continue;
     for (const value of values) {
       if (classifyCellValueType(value.text) !== profile.type) continue;
       findings.emitLabelValueMatch(value, value, profile.type, 'column_profile', {

@@ -112,9 +112,11 @@ const isFilledField = ({ compact }: GridCell) => FILLED_FIELD.test(compact.repla
 /** It stands over the labels of the rows, too. */
 export const isTitle = ({ cell }: GridCell) => cell.colIndex === 0 && cell.colSpan > 1;
 
-/** 货款明细表 制表日期：2024年6月30日 says that money stands below, and not that dates do. */
+/** 货款明细表 制表日期：2024年6月30日 says that money stands below, and not that dates do; nor does 编号：, which nobody has filled in. */
 const asLabel = (cell: GridCell): string =>
-  isTitle(cell) || isFilledField(cell) ? withoutNonAmountWords(cell.compact) : cell.compact;
+  isTitle(cell) || isFilledField(cell) || /[：:]$/.test(cell.compact)
+    ? withoutNonAmountWords(cell.compact)
+    : cell.compact;
 
 /** The rows above the first one that holds data. */
 function findHeaderRows(grid: TableGrid, isAmount: (cell: GridCell) => boolean): GridCell[][] {

@@ -154,7 +154,7 @@ function mergeMatches(existing: PIIMatch, incoming: PIIMatch): PIIMatch {
     meta: {
       ...existing.meta,
       ...tableSide?.meta,
-      ...provenanceOf(textSide),
+      ...provenanceOf(textSide, tableSide),
       ...(tableSide && { geometrySource: tableSide.meta.source }),
       duplicateSources: [...new Set([existing.meta.source, incoming.meta.source])].filter(
         (source) => source !== undefined,
@@ -173,13 +173,14 @@ function mergeMatches(existing: PIIMatch, incoming: PIIMatch): PIIMatch {
   return merged;
 }
 
-function provenanceOf(textSide: PIIMatch | undefined): PIIMatchMeta {
+function provenanceOf(textSide: PIIMatch | undefined, tableSide: PIIMatch | undefined): PIIMatchMeta {
   if (!textSide) return {};
   const { detectionSource, source, ner, glossaryEvidence, structuralEvidence } = textSide.meta;
   const origin = detectionSource ?? source;
   return {
     ...(origin && { source: origin, detectionSource: origin }),
-    ...(ner && { ner }),
+    // That its heading introduces a name still counts.
+    ...(ner && { ner: { ...tableSide?.meta.ner, ...ner } }),
     ...(glossaryEvidence && { glossaryEvidence }),
     ...(structuralEvidence !== undefined && { structuralEvidence }),
   };

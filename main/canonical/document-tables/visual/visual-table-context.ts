@@ -41,7 +41,12 @@ export function annotateVisualTableContext(
   tokens: readonly LayoutToken[],
 ): VisualTableCell[] {
   const inherited = inheritHeaders(regions);
-  const pages = groupBy(tokens, ({ pageNumber }) => pageNumber);
+  // 收费金额（单位：万元） in a cell speaks for its own table alone.
+  const inCells = new Set(regions.flatMap(({ cells }) => cells.flatMap(({ tokenIds }) => tokenIds)));
+  const pages = groupBy(
+    tokens.filter(({ id }) => !inCells.has(id)),
+    ({ pageNumber }) => pageNumber,
+  );
   for (const page of pages.values()) page.sort(byTopThenLeft);
   const captions = new Map(
     [...pages].map(([pageNumber, page]) => [pageNumber, page.filter(isTellingCaption)]),

@@ -58,6 +58,7 @@ export function judgeRegions(regions: readonly SheetRegion[], rows: Rows, sheetN
     const named = region.fields;
     region.fields = {};
     region.weights = {};
+    if (region.isForm) continue;
     const columns = columnsOf(region, rows, sheetName);
     for (const [col, opinion] of opinionsOf(columns)) {
       const heading = region.headers[col]?.at(-1) ?? '';
