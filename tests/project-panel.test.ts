@@ -67,7 +67,8 @@ test('what the user does in the panel holds in every document', async () => {
   await app.page.keyboard.type('甲方\n');
   await user.presses('确认修改');
   await user.sees('假名已更新');
-  for (const name of ['1 起诉状', '2 记录', '3 答辩状']) expect(await previews(name)).toContain('原告：【甲方】');
+  for (const name of ['1 起诉状', '2 记录', '3 答辩状'])
+    expect(await previews(name)).toContain('原告：【甲方】');
   await click(`${card('张建国')} .token`);
   await app.page.keyboard.press('Delete');
   await app.page.keyboard.press('Enter');

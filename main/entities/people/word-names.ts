@@ -90,7 +90,7 @@ export function repeatedNameTest(name: string, inText: string, places: readonly 
     if (PLACE_BEHIND.test(behind) || endsInsideWord(text, span) || meansOnlyThen(text, span)) return false;
     if (!isWord) return true;
     // 安全员, where somebody is called 安全
-    if (WORDS_FOR_PEOPLE.has(text.slice(span.start, span.end + 1))) return false;
+    if (behind && WORDS_FOR_PEOPLE.has(text.slice(span.start, span.end + 1))) return false;
     const meaning = meaningAt(text, span);
     if (isListed)
       return (

@@ -111,6 +111,25 @@ describe('registration', () => {
   });
 
   test.each([
+    ['o成都禾川建材有限公司 o禾川', 'n禾川', 'o禾川'],
+    ['o成都禾川建材有限公司', 'n禾川 o禾川', 'o禾川'],
+  ])('a company is no second person where a cell takes its short name for one: %s, %s, %s', (...texts) => {
+    const ids = ['d1', 'd2', 'd3'];
+    const tokens = () => new Set(ids.flatMap((id, at) => shown(id, texts[at])));
+    for (const order of [ids, ids.toReversed(), ['d2', 'd1', 'd3']]) {
+      for (const id of ids) project.unregisterFile(id);
+      for (const id of order) register(id, texts[ids.indexOf(id)]);
+      expect([...tokens()]).toEqual([expect.stringContaining('机构')]);
+      expect(rows()).toHaveLength(1);
+    }
+    // Nobody calls the company so any more.
+    for (const id of ['d1', 'd2', 'd3']) project.unregisterFile(id);
+    register('d1', 'o成都禾川建材有限公司');
+    register('d2', 'n禾川');
+    expect(rows()).toHaveLength(2);
+  });
+
+  test.each([
     ['n王建国 n建国', 'n张建国', 'n建国'],
     [
       'o北京晨曦科技有限公司 o晨曦公司=北京晨曦科技有限公司',

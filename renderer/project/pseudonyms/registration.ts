@@ -85,6 +85,15 @@ function isKeptApart(project: ProjectPseudonyms, key: string, documentId: string
   return [...project.fileRegistrations.values()].some(({ fullKeys }) => !fullKeys);
 }
 
+/** 禾川 in a column of names, where the project calls a company so. What has left as a person stays one. */
+function companyCalled(project: ProjectPseudonyms, key: string): string | undefined {
+  const shortName = asOrganisationKey(key);
+  if (shortName === key || !project.entityOccurrences.has(shortName) || hasLeft(project, key))
+    return undefined;
+  const company = project.entityOccurrences.wholeNameOf(shortName) ?? canonicalKeyOf(project, shortName);
+  return company !== shortName && typeOfKey(company) === 'org_name' ? company : undefined;
+}
+
 /** What other documents call the same person or number, unless the user has told them apart. */
 function wholeNameOrSpelling(project: ProjectPseudonyms, key: string): string | undefined {
   const { entityOccurrences, detachedMergedKeys, defaultMapping } = project;
@@ -92,7 +101,11 @@ function wholeNameOrSpelling(project: ProjectPseudonyms, key: string): string | 
   const isApart = (other: string) =>
     defaultMapping.has(key) && canonicalKeyOf(project, other) !== canonicalKeyOf(project, key);
   const isSame = (other: string) => !detachedMergedKeys.has(other) && !isApart(other);
-  return wholeNameOf(project, key) ?? entityOccurrences.otherSpellingsOf(key).find(isSame);
+  return (
+    wholeNameOf(project, key) ??
+    companyCalled(project, key) ??
+    entityOccurrences.otherSpellingsOf(key).find(isSame)
+  );
 }
 
 /** Answers the key under which the document's findings count. */
@@ -137,7 +150,11 @@ function placeShortNames(project: ProjectPseudonyms, keys: Iterable<string>): vo
     if (entityOccurrences.has(key)) refreshTokens(project, key);
   };
   for (const key of keys) {
-    for (const short of entityOccurrences.shortNamesOf(key)) place(short, wholeNameOf(project, short));
+    const shortNames = entityOccurrences.shortNamesOf(key);
+    for (const short of shortNames) place(short, wholeNameOf(project, short));
+    for (const person of [key, ...shortNames].map(asPersonKey)) {
+      if (person !== key) place(person, wholeNameOrSpelling(project, person));
+    }
     for (const given of givenNameKeysOf(key)) {
       const whole = entityOccurrences.wholeNameOf(given);
       for (const each of [given, ...entityOccurrences.otherSpellingsOf(given)]) place(each, whole);

@@ -329,12 +329,20 @@ describe('adding a text everywhere', () => {
     expect(review.masked()).not.toContain('王五');
   });
 
-  it('gives a place the type that the user chose', async () => {
-    const review = open();
+  it('gives a place the type that the user chose, and the pseudonym of that type', async () => {
+    const review = open({ initialReviewDraft: { enablePseudonymization: true } });
     await review.add('李四', 'org_name');
-    expect(review.findings.masked.value.filter(({ text }) => text === '李四')).toMatchObject([
-      { type: 'org_name' },
-    ]);
+    const later = open({ initialReviewDraft: review.handle.getReviewDraft() });
+    for (const { findings, masking } of [review, later]) {
+      masking.settle();
+      expect(findings.masked.value.filter(({ text }) => text === '李四')).toMatchObject([
+        { type: 'org_name' },
+      ]);
+      const rows = masking.rules.value.entries.filter(({ normalized }) => normalized === '李四');
+      expect(rows).toMatchObject([
+        { entityType: 'org_name', currentValue: expect.not.stringContaining('李') },
+      ]);
+    }
   });
 
   it('finds it in Markdown through the markup, and takes the selected place however it is written', async () => {

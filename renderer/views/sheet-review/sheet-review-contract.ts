@@ -49,6 +49,8 @@ export interface SheetReviewEvents
     | 'unified-reset-all'
     | 'pv-merge'
     | 'pv-batch-delete'
+    | 'project-add-entity'
+    | 'project-delete-entity'
     | 'recognition-retry'
     | 'recognition-enter-review'
   > {

@@ -2,6 +2,7 @@
 import { NAME_DOTS, spellingOfKey } from '#shared/entities/spelling.ts';
 import { beginsWithCommonSurname, surnameOf } from '#shared/entities/surnames.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
+import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { entityPseudonymKey, makePseudonymKey, textOfKey } from '../entity-keys.ts';
 import type { IncomingEntity } from '../review-entity.ts';
 import { fullNameKeysOf, type OrgAliasResolver } from './org-short-names.ts';
@@ -86,12 +87,16 @@ const SHORT_NAME = /^name_cn:[\u4e00-\u9fa5]{2,4}$/;
 /** One text that was found as a person here and as an organisation there would read as two parties. */
 function joinTypes(entities: readonly IncomingEntity[], shared: Map<string, string>): void {
   const keys = new Set(entities.map(entityPseudonymKey));
+  const added = new Set(entities.filter(isUserAddedEntity).map(entityPseudonymKey));
   const joined = new Map<string, string>();
   for (const person of keys) {
     const organisation = asOrganisationKey(person);
     if (organisation === person || !keys.has(organisation)) continue;
-    // What is short for a longer name stays with that. 知礼 may be somebody whom another document names.
-    const isPerson = shared.has(person) || (!shared.has(organisation) && SHORT_NAME.test(person));
+    // An organisation is the user's own choice, a person what he was offered. What is short for a longer name stays with
+    // that. 知礼 may be somebody whom another document names.
+    const isPerson =
+      !added.has(organisation) &&
+      (shared.has(person) || (!shared.has(organisation) && SHORT_NAME.test(person)));
     const [key, other] = isPerson ? [person, organisation] : [organisation, person];
     joined.set(other, shared.get(key) ?? key);
   }

@@ -13,6 +13,8 @@ import { openUnlocatedEntities } from './unlocated-entities.ts';
 
 interface Facts {
   key: string;
+  /** The same for all types. */
+  textKey: string;
   /** Without guesses, which say nothing about the place. */
   boxes: ReturnType<typeof boxesOnPages>;
   isUsersOwn: boolean;
@@ -23,9 +25,10 @@ const factsByEntity = new WeakMap<ReviewEntity, Facts>();
 function factsOf(entity: ReviewEntity): Facts {
   let facts = factsByEntity.get(entity);
   if (!facts) {
-    const text = withoutSpace(getEffectiveEntityText(entity));
+    const textKey = `${withoutSpace(getEffectiveEntityText(entity))}|${entityPageNumber(entity)}`;
     facts = {
-      key: `${entityTypeTextKey(entity.type, text)}|${entityPageNumber(entity)}`,
+      key: entityTypeTextKey(entity.type, textKey),
+      textKey,
       boxes: isUnlocated(entity) ? [] : boxesOnPages(entity),
       isUsersOwn: isUserAddedEntity(entity),
     };
@@ -57,11 +60,20 @@ export function visibleReviewEntities(masked: readonly ReviewEntity[]): readonly
 }
 
 /** With the unlisted copies in their places, which would otherwise turn up as soon as the listed one is gone. */
-export function withCopies(chosen: readonly ReviewEntity[], all: readonly ReviewEntity[]): ReviewEntity[] {
-  const chosenByKey = groupBy(chosen, keyOf);
+export function withCopies(
+  chosen: readonly ReviewEntity[],
+  all: readonly ReviewEntity[],
+  isTypeMeant: boolean,
+): ReviewEntity[] {
+  const textKeyOf = (entity: ReviewEntity) => factsOf(entity).textKey;
+  const chosenByText = groupBy(chosen, textKeyOf);
+  // The user may have given what was found there another type.
+  const isMeantWith = (entity: ReviewEntity, other: ReviewEntity) =>
+    keyOf(entity) === keyOf(other) || (!isTypeMeant && factsOf(other).isUsersOwn);
   const isCopyOf = (entity: ReviewEntity, other: ReviewEntity) =>
-    entity === other || shareAPlace(entity, other);
+    entity === other || (isMeantWith(entity, other) && shareAPlace(entity, other));
   return all.filter(
-    (entity) => !entity.deleted && chosenByKey.get(keyOf(entity))?.some((other) => isCopyOf(entity, other)),
+    (entity) =>
+      !entity.deleted && chosenByText.get(textKeyOf(entity))?.some((other) => isCopyOf(entity, other)),
   );
 }

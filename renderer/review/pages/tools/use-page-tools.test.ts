@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import type { OcrSearchHit } from '#bridge/contract/image-review.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { pageEntitiesFrom } from '../findings/page-entity.ts';
@@ -117,6 +118,23 @@ test('a text added everywhere reaches the running detection, also when the pages
   await tools.textAdd.confirmBatchAdd({ text: '张三', type: 'name_cn' });
   await expect.poll(() => told).toHaveBeenCalledOnce();
   expect(told.mock.calls[0]).toMatchObject([{ requestId: 'run', pattern: '张三', entityType: 'name_cn' }]);
+});
+
+test('a text added everywhere as something else is that wherever it was found', async () => {
+  const at = [box(1, 100), box(2, 100)];
+  const { tools, findings } = open(
+    [...at.map((place) => finding('禾川', place)), finding('禾川公司', box(1, 200, 90))],
+    finds([...at, box(1, 200)].map((place) => hit(place))),
+  );
+  const adding = tools.textAdd.confirmBatchAdd({ text: '禾川', type: 'org_name' });
+  await expect.poll(() => useConfirmStore().active?.details?.at(-1)?.value).toBe('2处');
+  useConfirmStore().confirm();
+  await adding;
+  expect(findings.masked.value.map(({ text, type }) => `${text} ${type}`).sort()).toEqual([
+    '禾川 org_name',
+    '禾川 org_name',
+    '禾川公司 name_cn',
+  ]);
 });
 
 test('a drawn box is added although the search for the rest of its text never answers', async () => {

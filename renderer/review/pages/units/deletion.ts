@@ -45,7 +45,7 @@ export function usePageDeletion(
       ? []
       : [...ids].flatMap((id) => findings.liveEntity(id) ?? []);
     if (chosen.length === 0) return;
-    const going = idsOf(withCopies(chosen, findings.entities.value));
+    const going = idsOf(withCopies(chosen, findings.entities.value, !!options.typeHidden));
     selection.leaveSelection(new Set(going));
     findings.remove(going, options);
     emit('review-entities-deleted', { ids: going, countAsFp: !options.typeHidden, source });

@@ -92,7 +92,7 @@ export function usePageFindings(
     const neighbours = masked.value.filter(
       (entity) => pages.has(entityPageNumber(entity)) && !isUnlocated(entity),
     );
-    const suppressed = suppressedPdfDuplicateKeys([...fresh, ...neighbours]);
+    const suppressed = suppressedPdfDuplicateKeys([...neighbours, ...fresh]);
     const added = fresh.filter(({ id }) => !suppressed.has(id));
     if (added.length > 0) edit([...before, ...added]);
     return added;

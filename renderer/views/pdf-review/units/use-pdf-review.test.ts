@@ -76,6 +76,24 @@ describe('the list', () => {
     expect(pdf.pane.notice.value).toBe('已撤销删除：“张三”');
   });
 
+  it('gives a place the type that the user chose last, and its pseudonym, until he deletes it', () => {
+    const given = { initialReviewDraft: { enablePseudonymization: true } };
+    const pdf = open([found('a', '禾川', 1)], given);
+    for (const type of ['phone', 'org_name'])
+      pdf.findings.add([manualEntity({ text: '禾川', type }, [boxAt(1)], {})]);
+    const later = open([], { initialReviewDraft: pdf.handle.getReviewDraft() });
+    for (const { findings, masking, deletion } of [pdf, later]) {
+      masking.settle();
+      expect(findings.masked.value).toMatchObject([{ type: 'org_name' }]);
+      expect(findings.conflicts.value).toEqual([]);
+      expect(masking.rules.value.entries).toMatchObject([
+        { entityType: 'org_name', currentValue: expect.not.stringContaining('禾') },
+      ]);
+      deletion.deleteEntities(findings.listed.value.map(({ id }) => id));
+      expect(findings.masked.value).toEqual([]);
+    }
+  });
+
   it('lets neither a guessed box nor a missing one hide a finding', () => {
     const pdf = open([
       found('guess', '张三', 1, { ocrSpanCoverage: { complete: false } }),

@@ -19,21 +19,33 @@ const OF_OTHERS = [
 const TABS = ['恒锐8月工资', '远望往来', '138.1234.5678往来', '恒锐机械往来', '机械', '花名册', '2024-08'];
 
 test.each([
-  [false, ['【机构001】8月工资', '＊＊往来']],
-  [true, ['【机构001】8月工资', '【机构001】往来']],
-])('tabs get no pseudonym that leads elsewhere (shared table: %s)', (isShared, [own, foreign]) => {
-  const item = createBatchItem({ name: 'a.xlsx', size: 1, type: '.xlsx' }, 'excel');
-  const sheets = TABS.slice(1).map((name, id) => emptySheet(`${id}`, name, ''));
-  const book = { sourceFingerprint: '', sheets, otherSheets: [TABS[0]], warnings: [], cellCount: 0 };
-  const sourceRef = { id: 'a', fileName: 'a.xlsx' };
-  Object.assign(item, { excelDocument: { sessionId: 's', fileName: 'a.xlsx', sourceRef, book } });
-  const names = createPartyFreeNames([...OWN, ...OF_OTHERS]);
-  const marks = sheetNameMarksOf(item, { matches: OWN } as unknown as TablePlan, names, isShared);
-  const written = TABS.map((name) =>
-    (marks[name] ?? []).reduceRight(
-      (text, { start, end, replacement }) => text.slice(0, start) + replacement + text.slice(end),
-      name,
-    ),
-  );
-  expect(written).toEqual([own, foreign, foreign, '【机构001】往来', '机械', '花名册', '2024-08']);
-});
+  [false, [], '＊＊往来', '＊＊往来'],
+  [true, [], '【机构001】往来', '【机构001】往来'],
+  [true, ['远望', '恒锐'], '远望往来', '【机构001】往来'],
+])(
+  'tabs get no pseudonym that leads elsewhere (shared table: %s), nor what stays readable: %j',
+  (isShared, left, ...foreign) => {
+    const item = createBatchItem({ name: 'a.xlsx', size: 1, type: '.xlsx' }, 'excel');
+    const sheets = TABS.slice(1).map((name, id) => emptySheet(`${id}`, name, ''));
+    const book = { sourceFingerprint: '', sheets, otherSheets: [TABS[0]], warnings: [], cellCount: 0 };
+    const sourceRef = { id: 'a', fileName: 'a.xlsx' };
+    Object.assign(item, { excelDocument: { sessionId: 's', fileName: 'a.xlsx', sourceRef, book } });
+    item.keptReadable = new Set(left.map((text) => `1:B2:value:0:2 ${text}`));
+    const names = createPartyFreeNames([...OWN, ...OF_OTHERS]);
+    const marks = sheetNameMarksOf(item, { matches: OWN } as unknown as TablePlan, names, isShared);
+    const written = TABS.map((name) =>
+      (marks[name] ?? []).reduceRight(
+        (text, { start, end, replacement }) => text.slice(0, start) + replacement + text.slice(end),
+        name,
+      ),
+    );
+    expect(written).toEqual([
+      '【机构001】8月工资',
+      ...foreign,
+      '【机构001】往来',
+      '机械',
+      '花名册',
+      '2024-08',
+    ]);
+  },
+);

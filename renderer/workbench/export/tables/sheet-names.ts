@@ -9,21 +9,24 @@ const MERE_DIGITS = /^(?:(?=.*\d)(?!.*(?:\p{L}{2}|\d{6}))|(?:19|20)\d\d(?:0[1-9]
 
 /** `sharesPseudonyms`: one table leads those of all documents back. */
 export function sheetNameMarksOf(
-  { excelDocument }: BatchItem,
+  { excelDocument, keptReadable }: BatchItem,
   { matches }: TablePlan,
   names: PartyFreeNames,
   sharesPseudonyms: boolean,
 ): SheetNameMarks {
   const { sheets = [], otherSheets = [] } = excelDocument?.book ?? {};
   const own = createPartyFreeNames(matches);
+  const leftReadable = new Set([...keptReadable].map((place) => place.slice(place.indexOf(' ') + 1)));
   const ofCells = sheets.filter(({ id }) => id !== TEXT_SHEET.id).map(({ name }) => name);
   const marks = [...ofCells, ...otherSheets].map((name) => {
     const ownPlaces = own.placesIn(name);
     const places = names
       .placesIn(name)
       .filter(({ start, end }) => !MERE_DIGITS.test(name.slice(start, end).replace(/[\s.-]/g, '')))
-      .map(({ start, end, replacement, isPseudonym }) => {
+      .flatMap(({ start, end, replacement, isPseudonym }) => {
         const known = ownPlaces.find((place) => place.start === start && place.end === end);
+        // The user leaves it readable in the cells, where only other documents mask it.
+        if (!known && leftReadable.has(name.slice(start, end))) return [];
         // In the table of this workbook, the pseudonym of another document may be somebody else's.
         const isForeign = isPseudonym && !sharesPseudonyms;
         return { start, end, replacement: known?.replacement ?? (isForeign ? STARS : replacement) };

@@ -23,6 +23,7 @@ import {
   coverageOf,
   distinctOccurrences,
   type Occurrence,
+  takesAddition,
 } from '#renderer/review/pages/tools/text/occurrences.ts';
 import { asUserAdded } from '#renderer/review/screen/review-state.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
@@ -34,7 +35,7 @@ import { throwIfAborted } from '#shared/abort-error.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { holdTogether } from '#shared/entities/joint-cover.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import type { FoundText } from '#shared/entities/sought-texts.ts';
+import { type FoundText, fillsItsLine } from '#shared/entities/sought-texts.ts';
 import { codeOf } from '#shared/errors.ts';
 import type { PlacedBox } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
@@ -105,10 +106,15 @@ function likenessOf(a: TextSpan & { text: string }, b: TextSpan & { text: string
     [...lettersOf(text.slice(end, end + REACH))],
   ];
   const others = around(b);
-  return around(a).reduce((sum, side, at) => {
-    const differsAt = side.findIndex((character, index) => character !== others[at][index]);
-    return sum + (differsAt < 0 ? side.length : differsAt);
-  }, 0);
+  // Of a page that was read from its picture only the line is known, and of a cell that holds just this text nothing.
+  const areBothAlone = fillsItsLine(a.text, a) && fillsItsLine(b.text, b);
+  return around(a).reduce(
+    (sum, side, at) => {
+      const differsAt = side.findIndex((character, index) => character !== others[at][index]);
+      return sum + (differsAt < 0 ? side.length : differsAt);
+    },
+    areBothAlone ? 0.5 : 0,
+  );
 }
 
 /** Which of the places in the document's text this one is. None where it is one of the others: 知礼 in 宋知礼 */
@@ -134,7 +140,7 @@ function withAdded(
   const fresh = pageEntitiesFrom([...before, ...added]).slice(before.length);
   const pages = new Set(fresh.map(entityPageNumber));
   const neighbours = masked.filter((entity) => pages.has(entityPageNumber(entity)) && !isUnlocated(entity));
-  const suppressed = suppressedPdfDuplicateKeys([...fresh, ...neighbours]);
+  const suppressed = suppressedPdfDuplicateKeys([...neighbours, ...fresh]);
   const kept = fresh.filter(({ id }) => !suppressed.has(id));
   return kept.length > 0 ? { ...draft, entities: [...before, ...kept] } : draft;
 }
@@ -284,7 +290,10 @@ function pageDocumentAudit(kind: PageKind): PageAudit {
         addTo(draft) {
           const covers = coversOf(item, draft, metrics);
           const added = request.places
-            .filter(({ occurrence }) => !coveringOf(occurrence, request, covers))
+            .filter(({ occurrence }) => {
+              const cover = coveringOf(occurrence, request, covers);
+              return request.origin === 'add' ? takesAddition(cover, request.text) : !cover;
+            })
             .map((place, index) => findingAt(place, request, stamp, index));
           return added.length > 0 ? withAdded(draft, covers.masked, added) : draft;
         },

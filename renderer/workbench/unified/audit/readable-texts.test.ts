@@ -22,12 +22,13 @@ import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { findReadableTexts } from './readable-texts.ts';
 
-const COMPLAINT = '青州星河贸易有限公司、宋知礼、大地、高兴到庭，货款350,000元，电话13766554433。';
+const COMPLAINT = '青州星河贸易有限公司、宋知礼、大地、高兴、石化到庭，货款350,000元，电话13766554433。';
 const FOUND = {
   青州星河贸易有限公司: 'org_name',
   宋知礼: 'name_cn',
   大地: 'org_name',
   高兴: 'name_cn',
+  石化: 'name_cn',
   '350,000元': 'contract_amount',
   '13766554433': 'phone',
 };
@@ -43,6 +44,8 @@ const LINES = [
   '春回大地，万物生长',
   '我们很高兴',
   '宋知礼镇',
+  '石化行业',
+  '石化',
 ];
 const TEXT = LINES.join('\n');
 const stage: Stage = async (_text, _waitsFor, step) => step();
@@ -141,17 +144,17 @@ test.each([
     const countsOf = (texts: typeof asked) =>
       Object.fromEntries(texts.map(({ text, places }) => [text, places.length]));
     expect(countsOf(asked.filter(isSure))).toEqual({
-      ...{ 大地: 1, 高兴: 1, 知礼: 1, 星河贸易: 1, '350,000元': 2, '13766554433': 1, 宋知礼: 1 },
+      ...{ 大地: 1, 高兴: 1, 石化: 1, 知礼: 1, 星河贸易: 1, '350,000元': 2, '13766554433': 1, 宋知礼: 1 },
     });
-    expect(countsOf(asked.filter((text) => !isSure(text)))).toEqual({ 大地: 1, 高兴: 1 });
+    expect(countsOf(asked.filter((text) => !isSure(text)))).toEqual({ 大地: 1, 高兴: 1, 石化: 1 });
 
     gate.answer(asked.filter(isSure));
     expect(await settled).toBe(true);
-    expect(getItemEntities(item)).toHaveLength(8);
+    expect(getItemEntities(item)).toHaveLength(9);
     expect(await gate.settleReadableTexts(stage, [item], true)).toBe(true);
     // What masks by text or by the look of a page is told which places to leave.
     const left = (item.reviewDraft?.entities ?? []).filter(({ deleted }) => deleted);
-    expect(left.map(({ text }) => text).sort()).toEqual(kind === 'excel' ? [] : ['大地', '高兴']);
+    expect(left.map(({ text }) => text).sort()).toEqual(kind === 'excel' ? [] : ['大地', '石化', '高兴']);
   },
 );
 

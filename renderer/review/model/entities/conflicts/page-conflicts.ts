@@ -69,9 +69,20 @@ function isSupersededBy({ entity }: ConflictRecord, { textNorm }: ConflictRecord
   return normalizeEntityIdentityText(entity.meta?.supersededBy?.original) === textNorm;
 }
 
+/** What the user gave another type is no longer what was found there, or what he took it for before. */
+function retypedOf(pair: Pair): ConflictRecord | undefined {
+  const [latest, other] = pair.toSorted(
+    (a, b) =>
+      Number(isUserOriginEntity(b.entity)) - Number(isUserOriginEntity(a.entity)) || b.index - a.index,
+  );
+  const isRetyped = latest.textNorm === other.textNorm && isUserOriginEntity(latest.entity);
+  return isRetyped && covers(latest, other) ? other : undefined;
+}
+
 function duplicateOf(pair: Pair): ConflictRecord | undefined {
   const [a, b] = pair;
-  if (a.type !== b.type || areInDifferentCells(pair)) return undefined;
+  if (areInDifferentCells(pair)) return undefined;
+  if (a.type !== b.type) return retypedOf(pair);
   if (a.textNorm === b.textNorm) {
     if (!haveBoxes(a, b) && !(isRangeContained(a, b) && isRangeContained(b, a))) return undefined;
     const [strong, weak] = strengthOf(a) >= strengthOf(b) ? [a, b] : [b, a];

@@ -64,12 +64,17 @@ export function distinctOccurrences(occurrences: readonly Occurrence[]): Occurre
     });
 }
 
+interface OccurrenceCover {
+  kind: 'same' | 'other';
+  entity: ReviewEntity;
+}
+
 /** "same": a finding of this type and text holds it; "other": one whose text only contains it, or of another type. */
 export function classifyOccurrenceCover(
   { pageNumber, boxes }: TextPlace,
   { text, type }: TypedText,
   coverage: Coverage,
-): { kind: 'same' | 'other'; entity: ReviewEntity } | undefined {
+): OccurrenceCover | undefined {
   const wanted = searchFormOf(text);
   const formOf = (entity: ReviewEntity) => searchFormOf(getEffectiveEntityText(entity));
   const holds = (cover: Cover, box: PlacedBox) =>
@@ -83,4 +88,10 @@ export function classifyOccurrenceCover(
     (entity) => formOf(entity) === wanted && normalizeEntityType(entity.type) === normalizeEntityType(type),
   );
   return same ? { kind: 'same', entity: same } : around[0] && { kind: 'other', entity: around[0] };
+}
+
+/** Whether what the user adds belongs there: where nothing masks it, or the same text as something else. */
+export function takesAddition(cover: OccurrenceCover | undefined, text: string): boolean {
+  if (!cover) return true;
+  return cover.kind === 'other' && searchFormOf(getEffectiveEntityText(cover.entity)) === searchFormOf(text);
 }

@@ -16,10 +16,10 @@ export function useTextAdd({ notify, select }: ToolContext, finder: TextFinder, 
 
   async function batchAddOccurrences(wanted: TypedText, { ask = false } = {}): Promise<void> {
     const { occurrences, failedPages } = await finder.collectTextOccurrences(wanted);
-    const count = (await finder.uncoveredOf(occurrences, wanted)).length;
+    const count = (await finder.openFor(occurrences, wanted)).length;
     if (ask && count > 1 && !(await isConfirmed(wanted, count))) return;
     // The list may have changed while the question stood.
-    const added = finder.addOccurrenceEntities(await finder.uncoveredOf(occurrences, wanted), wanted);
+    const added = finder.addOccurrenceEntities(await finder.openFor(occurrences, wanted), wanted);
     if (added[0]) select(added[0].id);
     finder.warnOfFailedPages(failedPages);
     if (occurrences.length > 0)

@@ -17,6 +17,7 @@ import {
   coverageOf,
   distinctOccurrences,
   type Occurrence,
+  takesAddition,
 } from './occurrences.ts';
 
 export interface FoundText {
@@ -64,10 +65,12 @@ export function useTextFinder(
     };
   }
 
-  /** Those that no finding with this text masks yet. */
-  async function uncoveredOf(occurrences: readonly Occurrence[], wanted: TypedText): Promise<Occurrence[]> {
+  /** Those that no finding with this text and type masks yet. */
+  async function openFor(occurrences: readonly Occurrence[], wanted: TypedText): Promise<Occurrence[]> {
     const covers = await coverage();
-    return occurrences.filter((occurrence) => !classifyOccurrenceCover(occurrence, wanted, covers));
+    return occurrences.filter((occurrence) =>
+      takesAddition(classifyOccurrenceCover(occurrence, wanted, covers), wanted.text),
+    );
   }
 
   /** @param correctedBy Given when the text is the user's correction of what was found there. */
@@ -99,7 +102,7 @@ export function useTextFinder(
     if (count > 0) toast.warning(uncheckedPagesText(count));
   }
 
-  return { coverage, collectTextOccurrences, uncoveredOf, addOccurrenceEntities, warnOfFailedPages };
+  return { coverage, collectTextOccurrences, openFor, addOccurrenceEntities, warnOfFailedPages };
 }
 
 export type TextFinder = ReturnType<typeof useTextFinder>;
