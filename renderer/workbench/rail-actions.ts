@@ -2,11 +2,10 @@
 
 import { defineStore } from 'pinia';
 import { computed } from 'vue';
-import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { isViewable } from './documents/batch-item.ts';
 import { useDocuments } from './documents/documents.ts';
-import { showToast } from './documents/notices.ts';
+import { confirmRemoval, showToast } from './documents/notices.ts';
 import { useSession } from './documents/session.ts';
 import { useActiveReview } from './hosting/active-review.ts';
 import { useMappingSync } from './unified/mapping-sync.ts';
@@ -16,7 +15,6 @@ export const useRailActions = defineStore('workbench-rail-actions', () => {
   const session = useSession();
   const activeReview = useActiveReview();
   const workspace = useWorkspaceStore();
-  const confirm = useConfirmStore();
   const mappingSync = useMappingSync();
 
   const previewModeActive = computed(() => activeReview.view?.isPreviewMode() ?? false);
@@ -31,17 +29,9 @@ export const useRailActions = defineStore('workbench-rail-actions', () => {
   async function removeReviewDocument(id: string): Promise<void> {
     const item = documents.findItemById(id);
     if (!item) return;
-    const answer = await confirm.open({
-      title: '请确认是否移除此文档',
-      description: '移除后，这份文档将不再参与本轮批量审查。',
-      confirmText: '确认移除',
-      cancelText: '返回',
-      variant: 'danger',
-      icon: 'warning',
-      details: [{ label: '文档', value: item.file.name }],
-    });
+    const isMeant = await confirmRemoval(item);
     const at = documents.batchItems.indexOf(item);
-    if (answer !== true || at < 0) return;
+    if (!isMeant || at < 0) return;
 
     const others = [...documents.batchItems.slice(at + 1), ...documents.batchItems.slice(0, at)];
     if (others.length === 0) {

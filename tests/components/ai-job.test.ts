@@ -38,7 +38,8 @@ test('the question for a yes shows all that it is about, and no stray key or cli
   });
   expect(layout).toEqual({ overflows: [false, false], listScrolls: true, isWhole: true });
 
-  await page.locator('::-p-aria(本轮还原目录改为 /还原)').click();
+  const consequence = '（能读取该目录的人和 AI 都能看到真实姓名）';
+  await page.locator(`::-p-aria(本轮还原目录改为 /还原${consequence})`).click();
   expect(await dialog.emitted('update:allowRestoredOutput')).toEqual([[true]]);
   expect(await dialog.emitted('update:allowSanitizedOutput')).toEqual([]);
   await page.locator('::-p-aria(允许本次协作)').click();

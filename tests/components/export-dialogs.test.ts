@@ -15,7 +15,7 @@ test('the batch dialog: a blocked mode says so, Escape closes the menu alone, an
   };
   const items = [
     { ...row, id: 'a', fileName: 'a.docx', fileKind: 'docx', leavesAsMarkdown: false },
-    { ...row, id: 'b', fileName: 'b.md', fileKind: 'markdown', leavesAsMarkdown: true },
+    { ...row, id: 'b', fileName: 'b.md', fileKind: 'markdown', leavesAsMarkdown: null },
   ];
   const dialog = await mount('workbench/export/dialogs/BatchExportDialog.vue', {
     props: { items, scopeSummary: '' },

@@ -68,6 +68,8 @@ export interface AiCollabRound {
   validation?: AiResultValidation;
   /** The pseudonymised result in the user's folder. */
   sanitizedOutputPath?: string;
+  /** It differs from what was submitted by what a program would have loaded from outside. */
+  sanitizedOutputSha256?: string;
   /** The frozen copy that a restore reads. */
   restoreInputPath?: string;
   replacementCount?: number;

@@ -1,10 +1,26 @@
 // Files and folders as somebody outside the application named them.
 import { constants } from 'node:fs';
-import { lstat, open } from 'node:fs/promises';
-import { extname, isAbsolute, normalize, resolve } from 'node:path';
+import { lstat, open, realpath } from 'node:fs/promises';
+import { basename, dirname, extname, isAbsolute, join, normalize, resolve } from 'node:path';
 import { codeOf } from '#shared/errors.ts';
 import type { AiCollabErrorCode } from '../jobs/error-codes.ts';
 import { AiCollabError } from '../jobs/job-error.ts';
+
+/** \\\\server\\share: looking there signs on to the other computer. */
+export const NETWORK_PATH = /^[\\/]{2}/;
+
+/** Where a folder really is, or will be. A link on the way to it would show the user one place and lead to another. */
+export async function realFolder(path: string): Promise<string> {
+  const parent = dirname(path);
+  if (parent === path || NETWORK_PATH.test(path)) return path;
+  return realpath(path).catch(async () => join(await realFolder(parent), basename(path)));
+}
+
+/** The file itself may be no link: whoever reads it finds out. */
+export async function realFile(path: string): Promise<string> {
+  const absolute = resolve(path);
+  return join(await realFolder(dirname(absolute)), basename(absolute));
+}
 
 export interface RegularFile {
   path: string;

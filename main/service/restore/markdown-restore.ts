@@ -164,8 +164,9 @@ export function restoreMarkdownText(
     },
     new Map(Object.entries(writtenForms)),
   );
-  // Without an original in it the text stays as it came.
-  const hasLiveTags = hits.length > 0 && source !== returned;
+  // Without an original in it the text stays as it came, unless there were none to put in.
+  const isWritten = hits.length > 0 || tokens.length === 0;
+  const hasLiveTags = isWritten && source !== returned;
   const handled = [hasLiveTags && TAGS_REMOVED, inAddresses > 0 && ADDRESSES_KEPT].filter(
     (text) => text !== false,
   );
@@ -195,7 +196,7 @@ export function restoreMarkdownText(
     tokens_not_in_mapping: [],
     residual_tokens: unrestoredTokensIn(withoutEscapes(text), mappings),
   };
-  return { text: hits.length > 0 ? text : returned, stats };
+  return { text: isWritten ? text : returned, stats };
 }
 
 function readSign(written: string): string {

@@ -268,6 +268,7 @@ export async function restoredTable(
           replaceWords: (text, element) => (!element && sheetNames.get(text)) || replaceWords(text),
           removed,
           restore: {
+            isCleaning: spellings.length === 0,
             hasAddresses,
             restoreFormula: (formula) =>
               replaceLiterals(

@@ -97,6 +97,8 @@ export function workbookArchive(
 }
 
 export interface WorkbookRestore {
+  /** There are no originals to put in, and the workbook only loses what sends or loads something. */
+  isCleaning: boolean;
   /** A cell that gets an original holds the address of another workbook. */
   hasAddresses: boolean;
   /** With the originals in its texts. */
@@ -125,7 +127,8 @@ export async function* xlsxChunks(
 ): AsyncGenerator<Uint8Array> {
   const isExport = !restore;
   const isRenamed = ({ name }: { name: string }) => replaceWords(name) !== name;
-  if (!isExport && masks.isEmpty && !source.book.sheets.some(isRenamed)) return yield* source.sourceChunks();
+  if (restore && !restore.isCleaning && masks.isEmpty && !source.book.sheets.some(isRenamed))
+    return yield* source.sourceChunks();
   const names = source.formulaNames;
   const isLive = isExport ? liveFormulaTest(names, true) : tellingFormulaTest(names, true);
   const edit = new PackageEdit(source);

@@ -20,21 +20,6 @@ interface OrgExemptionReview {
   categoryLabel: string;
   /** It stays readable wherever it stands. */
   exempted: boolean;
-  requiresReview: boolean;
-  /** Why it is masked although its category stays readable. */
-  suppression?: string;
-  /** By document. */
-  files: Readonly<
-    Record<
-      string,
-      {
-        exempted: boolean;
-        category: string;
-        categoryLabel: string;
-        state: 'exempted' | 'masked' | 'mixed';
-      }
-    >
-  >;
 }
 
 export interface ProjectPanelRow extends ProjectEntityRow {

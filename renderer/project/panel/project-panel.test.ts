@@ -24,7 +24,7 @@ function rowOf(key: string, more: Partial<ProjectPanelRow> = {}): ProjectPanelRo
 const orgOf = (name: string, category: string, exempted: boolean, totalOccurrences = 1) =>
   rowOf(`org_name:${name}`, {
     totalOccurrences,
-    orgExemption: { category, categoryLabel: category, exempted, requiresReview: false, files: {} },
+    orgExemption: { category, categoryLabel: category, exempted },
   });
 
 const zhang = rowOf('name_cn:张三', { mergedKeys: ['name_cn:老张'], displayText: '张三 / 老张' });

@@ -56,9 +56,6 @@ export type OrgClassification = {
 
 export interface OrgExemptionDecision extends OrgClassification {
   exempted: boolean;
-  reason?: 'org_category_exemption';
-  suppression?: 'not_exemptible' | 'restored' | 'party' | 'disabled';
-  requiresReview?: true;
 }
 
 /** What the user changed for this run only. */
@@ -189,17 +186,12 @@ export function evaluateOrgExemption(name: string, context: OrgExemptionContext)
   const classification = classifyOrganization(name);
   const { category } = classification;
   const key = orgExemptionKey(name);
-  const masked = (suppression: OrgExemptionDecision['suppression']) => ({
-    ...classification,
-    exempted: false,
-    suppression,
-  });
-  if (category === 'unknown') return { ...masked('not_exemptible'), requiresReview: true };
-  if (context.restoredSpellings?.has(spellingOfName(key))) return masked('restored');
-  if (namesParty(key, category, context.partyNames)) return masked('party');
-  if (!isExemptibleOrgCategory(category)) return masked('not_exemptible');
-  if (!(context.categoryOverrides?.[category] ?? context.settings[category])) return masked('disabled');
-  return { ...classification, exempted: true, reason: 'org_category_exemption' };
+  const exempted =
+    isExemptibleOrgCategory(category) &&
+    (context.categoryOverrides?.[category] ?? context.settings[category]) &&
+    !context.restoredSpellings?.has(spellingOfName(key)) &&
+    !namesParty(key, category, context.partyNames);
+  return { ...classification, exempted };
 }
 
 /** Whatever the user added, confirmed or put on the black list is always masked. */

@@ -2,7 +2,6 @@
 // A picture is a document of one page.
 
 import type { SealProgress } from '#bridge/contract/detection.ts';
-import type { ApprovedConflict } from '#bridge/contract/export.ts';
 import type { VisualType } from '#bridge/contract/visual-check.ts';
 import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
@@ -10,12 +9,7 @@ import type { PdfWatermarkRecord } from '#shared/pdf/watermark-record.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { PseudonymEntry } from '../model/pseudonyms/pseudonym-entry.ts';
 import type { IncomingEntity, ReviewEntity } from '../model/review-entity.ts';
-import type {
-  PseudonymMapping,
-  ReviewViewEvents,
-  ReviewViewProps,
-  TypedText,
-} from '../screen/view-contract.ts';
+import type { ReviewViewEvents, ReviewViewProps, TypedText } from '../screen/view-contract.ts';
 
 export type PdfType = 'text' | 'scanned' | 'hybrid';
 /** Degrees by page number; upright pages are left out. */
@@ -97,18 +91,9 @@ export interface PdfReviewProps extends PageReviewProps {
   unreadPageNumbers?: readonly number[];
 }
 
-export interface PageConfirmPayload extends PageReviewSettings {
-  /** What stays masked. */
-  confirmedEntities: ReviewEntity[];
-  pseudonymMappings: PseudonymMapping[];
-  /** Boxes may cross: an open conflict counts as approved. */
-  ignoredConflictCount: number;
-  approvedConflicts: ApprovedConflict[];
-  deletedPageNumbers: number[];
-}
-
 export interface PageReviewEvents extends ReviewViewEvents {
-  'review-complete': [payload: PageConfirmPayload];
+  /** With what stays masked. */
+  'review-complete': [masked: readonly ReviewEntity[]];
 }
 
 export interface PdfReviewEvents extends PageReviewEvents {

@@ -2,9 +2,7 @@ import { expect, test } from 'vitest';
 import { codedError } from '#shared/errors.ts';
 import { fileKindOf } from '#shared/file-kinds.ts';
 import {
-  assessAiDeliveryReadiness,
   countLowConfidenceEntities,
-  countRestorableEntities,
   hasRestorableEntities,
   isDeliverableMarkdownResult,
   runWithVisualFallback,
@@ -69,7 +67,6 @@ test('a refused Markdown result falls back, an unconfirmed one never', async () 
       async () => 'text',
       visual,
       () => false,
-      () => false,
     ),
   ).toMatchObject({ result: 'visual', visualFallback: true });
   const unconfirmed = codedError('APPLY_RESULT_UNCONFIRMED', '');
@@ -77,7 +74,7 @@ test('a refused Markdown result falls back, an unconfirmed one never', async () 
     runWithVisualFallback(
       () => Promise.reject(unconfirmed),
       visual,
-      () => false,
+      () => true,
     ),
   ).rejects.toBe(unconfirmed);
   const report = { status: 'degraded', issueCode: 'MD-W101', format: { contentCoverage: 1 } } as const;
@@ -99,25 +96,8 @@ test('what an export may hand on', () => {
   const token = { meta: { pseudonym: true } };
   const stars = { meta: { pseudonym: false, mixedAction: 'full_star' } };
   const fuzzed = { meta: { pseudonym: true, mixedAction: 'amount_fuzz' } };
-  expect(
-    [[], [stars, fuzzed], [stars, token]].map((list) => hasRestorableEntities(countRestorableEntities(list))),
-  ).toEqual([false, false, true]);
+  expect([[], [stars, fuzzed], [stars, token]].map(hasRestorableEntities)).toEqual([false, false, true]);
   expect(
     countLowConfidenceEntities([{ confidence: 1.2 }, { score: 0.79, confidence: 0.95 }, { score: 0.8 }]),
   ).toEqual({ entityCount: 3, lowConfidenceCount: 1, unknownConfidenceCount: 1 });
-  const pdf = {
-    fileKind: 'pdf',
-    documentText: '文',
-    canonicalDocument: { units: [{}] },
-    sheetDraft: null,
-    unreadPages: [],
-  };
-  const table = { ...pdf, fileKind: 'excel', sheetDraft: { automaticDetectionIncomplete: true } };
-  const candidates = [pdf, { ...pdf, canonicalDocument: null }, { ...pdf, unreadPages: [2] }, table];
-  expect(candidates.map((candidate) => assessAiDeliveryReadiness(candidate).ready)).toEqual([
-    true,
-    false,
-    false,
-    false,
-  ]);
 });

@@ -7,7 +7,6 @@ import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import type { RecognitionToolbarState } from '../components/recognition/recognition-state.ts';
 import type { ToolbarStatusResult } from '../components/toolbar/toolbar-types.ts';
 import type { OrgExemptionOverrides } from '../model/org-exemption.ts';
-import type { PseudonymEntry } from '../model/pseudonyms/pseudonym-entry.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
 
 /** A finding as detection reports it, or as an earlier review left it. */
@@ -19,19 +18,6 @@ export interface TypedText {
 }
 
 export type RuleScope = 'file' | 'project';
-
-export type PseudonymMapping = Pick<
-  PseudonymEntry,
-  | 'key'
-  | 'subjectId'
-  | 'identityPolicy'
-  | 'legacyChoices'
-  | 'canonicalKey'
-  | 'currentValue'
-  | 'locked'
-  | 'autoValue'
-  | 'action'
->;
 
 export interface OcrTextCorrectionRequest {
   recognizedText: string;
@@ -47,12 +33,9 @@ export interface OcrTextCorrectionRequest {
 
 export interface OcrCorrectionSummary {
   scope: 'document' | 'project';
-  checkedFileCount: number;
   sameEntityCount: number;
   uncoveredCount: number;
   conflictCount: number;
-  skippedFileCount: number;
-  skippedFileNames?: string[];
   affectedCount: number;
 }
 
@@ -95,8 +78,6 @@ export interface ReviewViewEvents {
   'review-view-change': [];
   'add-entity-types': [types: string[]];
   'open-bulk-cleaner': [];
-  'review-entities-deleted': [deletion: { ids: string[]; countAsFp: boolean; source: 'single' | 'tree' }];
-  'ocr-text-corrected': [];
   'project-add-entity': [entity: TypedText];
   'project-delete-entity': [entity: TypedText];
   'cache-dictionary-draft': [draft: TypedText & { ruleType: 'whitelist' }];

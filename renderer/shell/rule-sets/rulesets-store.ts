@@ -108,8 +108,8 @@ export const useRulesetsStore = defineStore('rulesets', () => {
   }
 
   // These three answer null when the user cancels the file dialog.
-  async function importExcel(id = current.value?.id) {
-    return id ? dataOf(pelno().rulesets.importExcel({ id })) : null;
+  async function importExcel() {
+    return current.value ? dataOf(pelno().rulesets.importExcel({ id: current.value.id })) : null;
   }
 
   async function exportExcel() {

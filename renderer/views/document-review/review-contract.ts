@@ -5,7 +5,6 @@ import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type {
   Finding,
-  PseudonymMapping,
   ReviewViewEvents,
   ReviewViewProps,
   TypedText,
@@ -84,26 +83,6 @@ export interface ReviewDraftInput extends Partial<Omit<MarkdownReviewDraft, 'ent
   viewport?: Partial<ReviewViewport>;
 }
 
-interface ReviewCompleteStats {
-  /** The whole list, deleted findings included. */
-  detected: number;
-  falsePositives: number;
-  confirmed: number;
-  /** Added by the user. */
-  fn: number;
-}
-
-export interface ReviewCompletePayload extends ReviewSettings {
-  /** What stays masked. For Markdown each is a `SerializedMarkdownEntity`. */
-  confirmedEntities: ReviewEntity[];
-  stats: ReviewCompleteStats;
-  maskingMode: 'partial' | 'full';
-  pseudonymMappings: PseudonymMapping[];
-  ignoredConflictCount: number;
-  markdownBlockerDecisions?: BlockerDecision[];
-  pseudonymTableName?: string;
-}
-
 export interface DocumentReviewProps extends ReviewViewProps {
   /** Every offset counts in it. For Markdown it is the source. */
   documentText: string;
@@ -122,7 +101,7 @@ export interface DocumentReviewProps extends ReviewViewProps {
 }
 
 export interface DocumentReviewEvents extends ReviewViewEvents {
-  'review-complete': [payload: ReviewCompletePayload];
+  'review-complete': [];
   'docx-image-ocr-action': [];
 }
 

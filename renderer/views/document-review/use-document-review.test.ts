@@ -53,8 +53,7 @@ function open(given: Partial<DocumentReviewProps> = {}, pinia = createPinia()) {
       useConfirmStore().confirm();
       await adding;
     },
-    completions: () =>
-      emit.mock.calls.filter(([name]) => name === 'review-complete').map(([, payload]) => payload),
+    countCompletions: () => emit.mock.calls.filter(([name]) => name === 'review-complete').length,
   };
 }
 
@@ -432,9 +431,9 @@ describe('the end of a review', () => {
     expect(useToastStore().items).toMatchObject([{ title: '识别检查仍在进行，请完成后再导出' }]);
     review.props.recognitionComplete = true;
     await review.handle.triggerConfirm();
-    expect([review.completion.exportConflictCount.value, review.completions()]).toEqual([1, []]);
+    expect([review.completion.exportConflictCount.value, review.countCompletions()]).toEqual([1, 0]);
     review.completion.completeReview({ ignoreConflicts: true });
-    expect(review.completions()).toMatchObject([{ ignoredConflictCount: 1 }]);
+    expect(review.countCompletions()).toBe(1);
   });
 
   it('hands out pseudonyms only as they were previewed', async () => {
@@ -443,10 +442,11 @@ describe('the end of a review', () => {
     review.handle.setPreviewMode(false);
     await review.add('王五', 'name_cn');
     await review.handle.triggerConfirm();
-    expect(review.completions()).toEqual([]);
+    expect(review.countCompletions()).toBe(0);
     const shown = review.masking.preview.value?.replacements.get(review.idsOf('王五')[0]);
     await review.handle.triggerConfirm();
-    expect(review.completions()[0].pseudonymMappings).toContainEqual(
+    expect(review.countCompletions()).toBe(1);
+    expect(review.handle.getReviewDraft().pseudonymEntries).toContainEqual(
       expect.objectContaining({ key: 'name_cn:王五', currentValue: shown?.text }),
     );
   });
@@ -458,20 +458,20 @@ describe('the end of a review', () => {
     setMode('custom-pseudo');
     await editEntry('name_cn:张三', { currentValue: '【甲】', locked: true });
     await review.handle.triggerConfirm();
-    expect(review.completions()).toHaveLength(1);
+    expect(review.countCompletions()).toBe(1);
 
     review.props.detectedEntities = [...review.props.detectedEntities, found('王五')];
     await nextTick();
     await editEntry('name_cn:张三', { currentValue: '【乙】', locked: true });
     await review.handle.triggerConfirm();
-    expect(review.completions()).toHaveLength(1);
+    expect(review.countCompletions()).toBe(1);
     await review.handle.triggerConfirm();
-    expect(review.completions()).toHaveLength(2);
+    expect(review.countCompletions()).toBe(2);
   });
 });
 
 it('leaves as its preview showed it last, which the first time has pseudonyms', async () => {
-  const { handle, masking, completions } = open();
+  const { handle, masking, countCompletions } = open();
   const looks = (act = () => {}) => {
     handle.setPreviewMode(true, { applyEntryDefaults: true });
     act();
@@ -480,7 +480,7 @@ it('leaves as its preview showed it last, which the first time has pseudonyms', 
   };
   expect(looks()).toMatchObject({ enablePseudonymization: true, pseudonymStyle: 'selective' });
   await handle.triggerConfirm();
-  expect(completions()).toHaveLength(1);
+  expect(countCompletions()).toBe(1);
   looks(() => masking.rules.value.setMode('full-star'));
   expect(looks()).toMatchObject({ enablePseudonymization: false, exportMaskingMode: 'full' });
 });

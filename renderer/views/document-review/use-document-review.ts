@@ -40,8 +40,8 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     closeMenus,
   });
   const audit = useAudit({ findings, navigation, deletion, feedback });
-  const corrections = useCorrections(props, emit, { findings, pane, selection });
-  const completion = useCompletion(props, emit, { findings, masking, drafts, feedback });
+  const corrections = useCorrections(props, { findings, pane, selection });
+  const completion = useCompletion(props, emit, { findings, masking, feedback });
   useIntake(props, findings, drafts);
   const undo = masking.inSight(
     useUndo({

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
@@ -13,7 +14,6 @@ import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
 import { useSession } from '../documents/session.ts';
-import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft } from '../hosting/default-draft.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useAiJob } from '../job/ai-job.ts';
@@ -94,6 +94,12 @@ function setUp(backEnd: BackEnd = {}) {
   return { page, aiJob: useAiJob(), documents: useDocuments() };
 }
 
+/** The user has just said yes to it. */
+function agreeTo({ page }: Pick<ReturnType<typeof setUp>, 'page'>, job: AiCollabJobView): void {
+  page.send('ai-collab:open-job', viewOf(job.jobId, {}));
+  page.send('ai-collab:open-job', job);
+}
+
 function listOwn(...names: string[]) {
   const entry = (name: string) => ({ name, size: 1, type: '.md', sourceRef: { id: name, fileName: name } });
   return useDocuments().add(names.map((name) => createBatchItem(entry(name), 'markdown')));
@@ -155,7 +161,13 @@ test.each([
     reuse.reuseCorrections = true;
 
     const redactionOptions = { ...OPTIONS, executionMode };
-    page.send('ai-collab:open-job', inReview('a', ['甲.docx'], { redactionOptions }));
+    agreeTo({ page }, inReview('a', ['甲.docx'], { redactionOptions }));
+    if (listed !== '甲.docx') {
+      // What he has listed for himself isn't taken from him.
+      await expect.poll(() => useConfirmStore().active?.details).toEqual([{ label: '文档', value: listed }]);
+      expect(documents.batchItems.map(({ file }) => file.name)).toEqual([listed]);
+      useConfirmStore().confirm();
+    }
     const { request, answer } = await page.next(DETECT);
     expect(request.workspaceCorrections?.map(({ kind }) => kind)).toEqual(kinds);
     const position = { start: 0, end: 3 };
@@ -171,17 +183,16 @@ test.each([
 test('what the assistant asked for in vain ends its wait, and leaves the user’s list as it was', async () => {
   const { page, aiJob, documents } = setUp();
   listOwn('自己的.md');
-  page.send(
-    'ai-collab:open-job',
-    inReview('a', ['/甲.docx'], { redactionOptions: { ...OPTIONS, ruleSet: '无 ' } }),
-  );
+  agreeTo({ page }, inReview('a', ['/甲.docx'], { redactionOptions: { ...OPTIONS, ruleSet: '无 ' } }));
   await expect
     .poll(() => page.calls('ai-collab:fail'))
     .toEqual([{ jobId: 'a', failureCode: 'SETTINGS_NOT_AVAILABLE' }]);
   expect(page.toasts()).toEqual(['未找到黑白名单规则“无 ”']);
 
   const paths = ['/甲.docx', '/失.docx'];
-  page.send('ai-collab:open-job', inReview('b', paths, { documents: documentsOf('b', ...paths) }));
+  agreeTo({ page }, inReview('b', paths, { documents: documentsOf('b', ...paths) }));
+  await expect.poll(() => useConfirmStore().active?.confirmText).toBe('移出并继续');
+  useConfirmStore().confirm();
   await expect.poll(() => page.calls('ai-collab:fail')).toHaveLength(4);
   expect(page.calls('ai-collab:fail').slice(1)).toEqual(
     ['b-0', 'b-1', 'b'].map((jobId) => ({ jobId, failureCode: 'IMPORT_FAILED' })),
@@ -359,26 +370,16 @@ test('a job without documents gets those that the user hands over, and no others
   await page.next(DETECT);
 });
 
-test('rounds are restored one at a time, a failed confirmation is repeated, and the own review comes back', async () => {
-  const { page, aiJob, documents } = setUp({
-    'workspace:save-recovery': () => ({ success: false, error: { code: 'ENOSPC', message: '' } }),
-  });
+test('rounds are restored one at a time, a failed confirmation is repeated, and the own review stays', async () => {
+  const { page, aiJob, documents } = setUp();
   const rounds = useRestoreRounds();
   const done = { jobId: 'a', roundId: 'mvr_0001', replacementCount: 2, residualTokenCount: 0 } as const;
-  const [own] = listOwn('自己的.md');
-  documents.activeBatchDocId = own.id;
+  listOwn('自己的.md');
   documents.reviewing = true;
-  // As its view hands the user's corrections back.
-  const corrected = defaultReviewDraft(own);
-  own.reviewDraft = corrected;
   page.send('ai-collab:open-job', inRestore('a'));
   page.send('ai-collab:open-job', inRestore('b', undefined));
+  expect(aiJob.deferredJobs.map(({ jobId }) => jobId)).toEqual(['b']);
   await expect.poll(() => rounds.panelKey).toBe('a:mvr_0001');
-  expect(page.toasts()).toEqual(['QAV 自动保存未完成，审查状态仍保留在本机。']);
-  // Most rounds are over before they need the screen.
-  expect(documents.reviewing).toBe(true);
-  rounds.makeRoom();
-  expect(documents.reviewing).toBe(false);
 
   const confirm = async (
     answer: Parameters<Awaited<ReturnType<typeof page.next<'ai-collab:restore-completed'>>>['answer']>[0],
@@ -410,7 +411,10 @@ test('rounds are restored one at a time, a failed confirmation is repeated, and 
     true,
     'restore_failed',
   ]);
-  expect(useActiveReview().startDraft).toBe(corrected);
+  // Another job that has come and gone leaves the way back to it.
+  page.send('ai-collab:open-job', viewOf('c', {}));
+  page.send('ai-collab:open-job', viewOf('c', { status: 'cancelled_by_user' }));
+  await expect.poll(() => aiJob.aiCollabJob?.jobId).toBe('b');
 
   const goingOn = rounds.goOnWithRestore();
   (await page.next('ai-collab:resume-local-restore')).answer({ success: true, job: inRestore('b') });
@@ -453,27 +457,40 @@ test('the job whose documents are reviewed comes back after every other one that
   expect(inHand()).toEqual([undefined, '导出']);
 });
 
-test.each([false, true])(
-  'the result of a job ends its review, unless that has been corrected meanwhile: %s',
-  async (isCorrected) => {
-    const { page, documents } = setUp({
-      'workspace:save-recovery': () => ({ success: true, data: {} }) as never,
-    });
-    const rounds = useRestoreRounds();
-    const [item] = listOwn('甲.md');
-    documents.aiJobId = 'a';
-    documents.reviewing = true;
-    if (isCorrected) documents.markChanged(item);
-    page.send('ai-collab:open-job', inRestore('a'));
-    await expect.poll(() => rounds.panelKey).toBe('a:mvr_0001');
-    const round = { jobId: 'a', roundId: 'mvr_0001', replacementCount: 1, residualTokenCount: 0 } as const;
-    const confirming = rounds.completeAiRestoreRound(round);
-    const job = viewOf('a', { status: 'round_completed' });
-    (await page.next('ai-collab:restore-completed')).answer({ success: true, job });
-    await confirming;
-    expect([documents.reviewing, documents.batchItems.length]).toEqual([isCorrected, Number(isCorrected)]);
-  },
-);
+test.each([
+  ['ends its review', false, true, false],
+  ['leaves its review to the user who is at it', true, true, true],
+  ['leaves its review while that is saved nowhere', false, false, true],
+])('the result of a job %s', async (_, isAttended, isSaved, stays) => {
+  const { page, documents } = setUp({
+    'workspace:save-recovery': () =>
+      (isSaved ? { success: true, data: {} } : { success: false, error: { code: 'ENOSPC' } }) as never,
+  });
+  const rounds = useRestoreRounds();
+  const [item] = listOwn('甲.md');
+  item.reviewDraft = defaultReviewDraft(item);
+  documents.aiJobId = 'a';
+  documents.reviewing = true;
+  documents.hasNewWork = isAttended;
+  page.send('ai-collab:open-job', inRestore('a'));
+  await expect.poll(() => rounds.panelKey).toBe('a:mvr_0001');
+  const notice = '未还原：【姓名009】。';
+  const round = {
+    jobId: 'a',
+    roundId: 'mvr_0001',
+    replacementCount: 1,
+    residualTokenCount: 1,
+    notice,
+  } as const;
+  const confirming = rounds.completeAiRestoreRound(round);
+  const job = viewOf('a', { status: 'round_completed' });
+  (await page.next('ai-collab:restore-completed')).answer({ success: true, job });
+  await confirming;
+  expect([documents.reviewing, documents.batchItems.length]).toEqual([stays, Number(stays)]);
+  expect(useToastStore().items).toContainEqual(
+    expect.objectContaining({ title: '部分假名未还原', description: notice, waitsForUser: true }),
+  );
+});
 
 test('whoever leaves the review can take it up again, as the assistant still waits', async () => {
   const { page, documents } = setUp();

@@ -1,5 +1,6 @@
 // Every view of a job that reaches the page, and what it means for the workbench.
 
+import { useEventListener } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, onScopeDispose, watch, watchEffect } from 'vue';
 import { pelno } from '#renderer/shell/back-end.ts';
@@ -32,6 +33,11 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
   const preparation = useAiJobPreparation();
   const automation = useAiAutomation();
   const rounds = useRestoreRounds();
+
+  // Whoever looks through what was delivered changes nothing.
+  useEventListener(['pointerdown', 'wheel', 'keydown'], () => {
+    documents.hasNewWork = true;
+  });
 
   let ocrAvailable: Promise<boolean | undefined> | null = null;
 
@@ -80,8 +86,7 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
     if (isInRestore(job)) await rounds.openRound(job);
     else if (job.status === 'waiting_for_human_review') {
       // The user has just agreed to the job in hand. Another one was agreed to before this start.
-      if (isCurrent || !documents.reviewing) await preparation.prepare(job, !isCurrent);
-      else preparation.offer(job);
+      await (isCurrent ? preparation.prepare(job) : preparation.offer(job));
     } else if (job.status === 'waiting_for_user_file_selection') documents.taskEntered = true;
   }
 

@@ -6,12 +6,14 @@ import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { messageOf } from '#shared/errors.ts';
 import { settingsFor } from '../detection/job-settings.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
 import { failAiCollabJob, sendFailure } from '../export/hand-over/job-reports.ts';
+import { useIntakeActivity } from '../intake/activity.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { requestedFile } from '../job/requested-file.ts';
@@ -25,6 +27,7 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
   const aiJob = useAiJob();
   const documents = useDocuments();
   const intake = useIntake();
+  const activity = useIntakeActivity();
   const reviewFiles = useReviewFileDialogs();
 
   /** The back end announces a job again with every change of it. */
@@ -46,8 +49,25 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     }
   }
 
+  const isRoomFor = (paths: readonly string[]) =>
+    !documents.reviewing && documents.listedBeside(paths).length === 0;
+
   /** What the user has reviewed may be saved nowhere, also when an earlier job asked for it. */
-  const makeRoom = async () => !documents.reviewing || useLeaving().exitReview();
+  async function makeRoom(job: AiCollabJobView, paths: readonly string[]): Promise<boolean> {
+    if (documents.reviewing) return useLeaving().exitReview();
+    const listed = documents.listedBeside(paths);
+    if (listed.length === 0) return true;
+    const answer = await useConfirmStore().open({
+      title: `先处理 ${callerOf(job)} 请求的文档？`,
+      description: '你导入的以下文档尚未开始审查，继续会将其移出列表。原文件不受影响。',
+      details: listed.map(({ file }) => ({ label: '文档', value: file.name })),
+      confirmText: '移出并继续',
+      cancelText: '保留我的文档',
+      icon: 'warning',
+      variant: 'warning',
+    });
+    return answer === true;
+  }
 
   async function attachFiles(job: AiCollabJobView, paths: readonly string[]): Promise<void> {
     if (!(await intake.importForAiJob(job.jobId, paths.map(requestedFile)))) throw new Error(ATTACH_FAILED);
@@ -72,8 +92,9 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     showToast(`${callerOf(job)} 会继续等待，完成当前审查后请点击“打开任务”`, 'info');
   }
 
-  /** For a job that comes back by itself, while the user reviews something else. */
-  function offer(job: AiCollabJobView): void {
+  /** For a job that comes back by itself. The user may be at something else. */
+  async function offer(job: AiCollabJobView): Promise<void> {
+    if (isRoomFor(job.sourceRequest?.paths ?? [])) return prepare(job, true);
     if (prepared.has(job.jobId)) return;
     prepared.add(job.jobId);
     if (!aiJob.hasJobDocuments) sayThatItWaits(job);
@@ -94,12 +115,13 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     const hadDocuments = aiJob.hasJobDocuments;
     if (!(await applyOptions(job))) return void prepared.delete(job.jobId);
     // After a start, the user is asked about the last review first. Once it is back, it is not to be taken away again.
-    const isRecovering = isUnexpected && reviewFiles.shown === 'recovery';
-    await until(() => reviewFiles.busy || (isRecovering && reviewFiles.shown === 'recovery')).toBe(false);
+    const isRecovering = () => isUnexpected && reviewFiles.shown === 'recovery';
+    // Nor are the documents that he is about to list.
+    await until(() => reviewFiles.busy || isRecovering() || activity.busy).toBe(false);
     // The banner can call a job off at any time, and then its documents take nobody's place.
     if (!isCurrent(job)) return;
     if (!hadDocuments && aiJob.hasJobDocuments) return;
-    if ((isRecovering && documents.reviewing) || !(await makeRoom())) return sayThatItWaits(job);
+    if ((isUnexpected && !isRoomFor(paths)) || !(await makeRoom(job, paths))) return sayThatItWaits(job);
     try {
       await attachFiles(job, paths);
       aiJob.aiCollabAttachError = '';

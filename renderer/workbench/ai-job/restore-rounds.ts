@@ -1,7 +1,7 @@
 // What the assistant returns is restored in the restore panel, one round at a time.
 
 import { defineStore } from 'pinia';
-import { computed, ref, shallowRef } from 'vue';
+import { computed, ref, shallowRef, watch } from 'vue';
 import { destinationOf, type JobRound, type RestoredRound } from '#renderer/project/restore/job-restore.ts';
 import { SingleActiveJobQueue } from '#renderer/review/model/units/single-active-job-queue.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
@@ -13,7 +13,6 @@ import { showToast } from '../documents/notices.ts';
 import { usePanels } from '../documents/panels.ts';
 import { useSession } from '../documents/session.ts';
 import { withinTime } from '../documents/within-time.ts';
-import { useActiveReview } from '../hosting/active-review.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { aiText, callerOf } from '../job/texts.ts';
@@ -26,10 +25,9 @@ interface Round {
   job?: AiCollabJobView;
 }
 
-/** The assistant waits for the restore, and not for a disk that does not answer. */
-const PARK_LIMIT_MS = 10_000;
+const SAVE_LIMIT_MS = 10_000;
 const TIME_TO_READ_MS = 8000;
-/** For what the user has to look up in the file. */
+/** For what the user has to look up in the file. All of it waits for him: he is with the assistant. */
 const TIME_TO_NOTE_MS = 60_000;
 const BY_HAND: Round = { jobId: 'manual' };
 const NOT_CONFIRMED = '文件已生成，但完成确认未保存。请重试确认';
@@ -45,8 +43,6 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
   const aiJob = useAiJob();
   const documents = useDocuments();
   const panels = usePanels();
-  const session = useSession();
-  const activeReview = useActiveReview();
   const toasts = useToastStore();
 
   const restoreQueue = new SingleActiveJobQueue<Round>();
@@ -57,9 +53,11 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
   const isPanelOpen = ref(false);
   /** Whose panel the user has closed before the names were back. */
   const unfinished = shallowRef<readonly AiCollabJobView[]>([]);
+  // The banner goes with the job in hand, and with it the way back to them.
+  watch([() => aiJob.aiCollabJob, unfinished], () => {
+    aiJob.aiCollabJob ??= unfinished.value.at(0) ?? null;
+  });
   let completionToast = '';
-  /** A review that makes room for the restore, should that need the screen. */
-  let parked: { sessionId: number; mustReturn: boolean } | null = null;
 
   const isActive = computed(() => activeKey.value !== null && activeKey.value !== BY_HAND.jobId);
   const panelJob = computed(() => {
@@ -84,39 +82,11 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     return next?.job;
   }
 
-  /** Nothing is lost when this fails: the review stays in memory. */
-  async function parkReview(): Promise<void> {
-    if (!documents.reviewing) return;
-    const saving = useSaving();
-    const saved = useWorkspaceStore().filePath
-      ? saving.saveReviewFile({ notifySuccess: false })
-      : saving.flushRecoveryPoint();
-    const isSaved = (await withinTime(saved, PARK_LIMIT_MS).catch(() => false)) === true;
-    if (!isSaved) showToast(aiText('dashboard.aiCollabReviewParkWarning'), 'warning');
-    parked = { sessionId: session.id, mustReturn: !isSaved || !aiJob.hasJobDocuments };
-  }
-
-  function makeRoom(): void {
-    if (!parked) return;
-    activeReview.syncActiveReviewIntoItem();
-    documents.reviewing = false;
-  }
-
-  function returnToReview(): void {
-    if (!documents.reviewing && parked?.sessionId === session.id && documents.batchItems.length > 0) {
-      // The view is made anew, and has to go on from what the user has changed.
-      activeReview.startDraft = documents.activeBatchItem?.reviewDraft ?? null;
-      documents.reviewing = true;
-    }
-    parked = null;
-  }
-
-  async function openRound(job: AiCollabJobView): Promise<void> {
+  function openRound(job: AiCollabJobView): void {
     const key = keyOf(job);
     if (openedRestoreKeys.has(key)) return;
     openedRestoreKeys.add(key);
     restoreCompletionError.value = '';
-    await parkReview();
     isPanelOpen.value = true;
   }
 
@@ -146,13 +116,25 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
   }
 
   /** Nobody has asked the user where the file should go. For the documents of a batch it is said once. */
-  function sayWhereItIs(job: AiCollabJobView, folder = ''): void {
+  function sayWhereItIs(job: AiCollabJobView, place: string): void {
     const title = aiText('dashboard.aiCollabCompletedToast', { caller: callerOf(job) });
     toasts.remove(completionToast);
     completionToast = toasts.success(title, {
-      description: folder && `已保存到 ${folder}`,
+      description: place,
       timeoutMs: TIME_TO_READ_MS,
+      waitsForUser: true,
     });
+  }
+
+  /** Nobody has been at it since its copies were delivered. Unless it is saved it stays. */
+  async function leaveReview(): Promise<void> {
+    const { id } = useSession();
+    const saved = useWorkspaceStore().filePath
+      ? useSaving().saveReviewFile({ notifySuccess: false })
+      : useSaving().flushRecoveryPoint();
+    const isSaved = (await withinTime(saved, SAVE_LIMIT_MS).catch(() => false)) === true;
+    if (!isSaved) return showToast(aiText('dashboard.aiCollabReviewParkWarning'), 'warning');
+    if (useSession().id === id && !documents.hasNewWork) useIntake().returnToTaskSelection();
   }
 
   async function closeRound(round: RestoredRound, job: AiCollabJobView) {
@@ -161,6 +143,8 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     const current = aiJob.aiCollabJob;
     if (!current || keyOf(current) !== key) return restoreQueue.discard(key);
     isPanelOpen.value = false;
+    const folder = destinationOf(() => current).folder();
+    const place = folder ? `已保存到 ${folder}` : '';
     if (notice) {
       const title =
         round.residualTokenCount > 0
@@ -168,17 +152,16 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
           : round.isUnchecked
             ? '未能检查是否还有假名'
             : '返回稿中有内容已移除或停用';
-      toasts.warning(title, { description: notice, timeoutMs: TIME_TO_NOTE_MS });
+      const description = notice + place;
+      toasts.warning(title, { description, timeoutMs: TIME_TO_NOTE_MS, waitsForUser: true });
     }
     if (replacementCount === 0) showToast('已生成文件，本次未找到可替换的内容', 'warning');
-    // The review of this very job is done with; what else the user has open, or has corrected meanwhile, is not.
-    const isDone = aiJob.hasJobDocuments && !parked?.mustReturn && !documents.hasNewWork;
+    const isDone = aiJob.isJobReviewed && !documents.hasNewWork;
     aiJob.letGo(current.jobId);
     const next = finish(key);
     if (next) return aiJob.handleAiCollabJob(next);
-    if (replacementCount > 0) sayWhereItIs(job, destinationOf(() => current).folder());
-    if (isDone) useIntake().returnToTaskSelection();
-    returnToReview();
+    if (replacementCount > 0 && !notice) sayWhereItIs(job, place);
+    if (isDone) await leaveReview();
   }
 
   async function reportAiRestoreFailed(round: JobRound): Promise<void> {
@@ -206,7 +189,6 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     if (job && aiJob.documentsJob && !aiJob.hasJobDocuments) aiJob.letGo(job.jobId);
     const next = job && finish(keyOf(job));
     if (next) await aiJob.handleAiCollabJob(next);
-    else returnToReview();
   }
 
   /** When it can't begin at once, the panel says why, and what else there is to do. */
@@ -240,7 +222,6 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     forget,
     offer,
     openRound,
-    makeRoom,
     completeAiRestoreRound,
     reportAiRestoreFailed,
     closeAiRestorePanel,

@@ -23,7 +23,7 @@ import {
 } from '../documents/entity-choices.ts';
 import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
-import { keepOpenChecks, lacksSealCheck } from '../documents/unchecked-parts.ts';
+import { hasCheckRecord, keepOpenChecks, lacksSealCheck } from '../documents/unchecked-parts.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { getItemEntities } from '../kinds/item-facts.ts';
 import { marksToCheck } from '../kinds/readers/detection-reader.ts';
@@ -133,8 +133,7 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
   ): Promise<void> {
     if (searched.length === 0) return;
     const others = item.pages.uncheckedVisualTypes.filter((type) => !searched.includes(type));
-    // Of the pages of a PDF file the back end keeps a record, and of its seals the answer tells.
-    const open = item.fileKind === 'pdf' ? searched.filter((type) => type !== 'seal') : uncheckedVisualTypes;
+    const open = hasCheckRecord(item) ? searched.filter((type) => type !== 'seal') : uncheckedVisualTypes;
     item.pages = {
       ...item.pages,
       uncheckedVisualTypes: [...others, ...open],

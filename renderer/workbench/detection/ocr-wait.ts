@@ -32,8 +32,7 @@ const holds = new WeakMap<BatchItem, Hold>();
 
 const newHold = (): Hold => ({ since: awakeNow(), reportedAt: 0, retryCount: 0 });
 
-const isImageLike = ({ fileKind, pages }: BatchItem) =>
-  fileKind === 'image' || (fileKind === 'pdf' && pages.pdfType === 'scanned');
+const isImageLike = ({ fileKind, pages }: BatchItem) => fileKind === 'image' || pages.pdfType === 'scanned';
 
 /** An engine that cannot be asked is no reason to wait. */
 async function engineStatus(): Promise<OcrDaemonStatus> {

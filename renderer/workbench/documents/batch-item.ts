@@ -48,7 +48,6 @@ export interface WorkbenchFileEntry {
   size: number;
   /** The extension in lower case, with its dot. */
   type: string;
-  modifiedAt?: number;
   /** Of the file at `path` when it was imported. */
   sha256?: string;
   stamp?: string;
@@ -198,6 +197,7 @@ export const isBeingDetected = ({ detectStatus }: BatchItem): boolean =>
 export const isViewable = ({ detectStatus, reviewDraft }: BatchItem): boolean =>
   reviewDraft !== null && (detectStatus === 'ready' || detectStatus === 'streaming');
 
+/** For its channels, types and marks in cells. What else differs by kind is a member of `kinds/document-kind.ts`. */
 export const isSpreadsheet = ({ fileKind }: BatchItem): boolean => fileKind === 'excel';
 
 export const isSheetDraft = (draft: ReviewDraft): draft is ExcelReviewDraft => 'activeSheetId' in draft;

@@ -52,7 +52,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     workspace.isCostly = value;
   });
 
-  /** The user has worked on them since an assistant got its copies. */
+  /** The user has worked on them, or looked through them, since an assistant got its copies. */
   const hasNewWork = ref(false);
 
   /** What the user drops now belongs to his next work, and not to the document that he has left. */
@@ -63,6 +63,12 @@ export const useDocuments = defineStore('workbench-documents', () => {
     !reviewing.value &&
     !isLeftOver.value &&
     paths.every((path) => batchItems.value.some(({ file }) => file.path === path));
+
+  /** What the user has listed for his own next review, and would lose to the documents of an assistant. */
+  const listedBeside = (paths: readonly string[]) =>
+    reviewing.value || isLeftOver.value || aiJobId.value !== null
+      ? []
+      : batchItems.value.filter(({ file }) => !file.path || !paths.includes(file.path));
 
   /** Without a document: something that belongs to the whole session has changed. */
   function markChanged(item?: BatchItem): void {
@@ -116,6 +122,7 @@ export const useDocuments = defineStore('workbench-documents', () => {
     leftItem,
     isLeftOver,
     isNextReview,
+    listedBeside,
     hasNewWork,
     revision,
     ownRevision,

@@ -18,6 +18,11 @@ import { type PageReading, unclearPagesOf, unreadPagesOf } from './page-reading.
 
 const MARKS: readonly VisualType[] = ['seal', 'signature', 'face', 'qr'];
 
+/** One page without a number, and no text but what was read there. */
+const isPicture = ({ fileKind }: BatchItem) => fileKind === 'image';
+/** Of its pages the back end keeps a record, and `sealProgress` tells of its seals. */
+export const hasCheckRecord = ({ fileKind }: BatchItem): boolean => fileKind === 'pdf';
+
 export const unreadKeptPagesOf = (item: BatchItem): number[] =>
   unreadPagesOf(item.pages, pageDraftOf(item)?.deletedPageNumbers);
 
@@ -25,7 +30,7 @@ export const unreadKeptPagesOf = (item: BatchItem): number[] =>
 export function unclearNoteOf(item: BatchItem): string {
   const unclear = unclearPagesOf(item.pages, pageDraftOf(item)?.deletedPageNumbers);
   if (unclear.length === 0 || unclear.length < unreadKeptPagesOf(item).length) return '';
-  const subject = item.fileKind === 'image' ? '图片' : `第 ${pageListLabel(unclear)} 页`;
+  const subject = isPicture(item) ? '图片' : `第 ${pageListLabel(unclear)} 页`;
   return `${subject}不够清晰，文字未能可靠识别，请人工检查`;
 }
 
@@ -45,12 +50,11 @@ function traditionalPagesOf({ cachePages, recognizedPages }: PageReading): numbe
  * Recognition takes many a traditional character for another one and is sure of it, so that no page counts as unclear. A name
  * that was read wrongly may stay readable.
  */
-export function traditionalNoteOf({ fileKind, documentText, ocrImageInfos, pages }: BatchItem): string {
-  const ofPictures =
-    fileKind === 'image'
-      ? documentText
-      : ocrImageInfos.flatMap(({ lines }) => lines.map(({ text }) => text)).join('');
-  const numbers = traditionalPagesOf(pages);
+export function traditionalNoteOf(item: BatchItem): string {
+  const ofPictures = isPicture(item)
+    ? item.documentText
+    : item.ocrImageInfos.flatMap(({ lines }) => lines.map(({ text }) => text)).join('');
+  const numbers = traditionalPagesOf(item.pages);
   if (numbers.length === 0 && !isTraditional(ofPictures)) return '';
   const subject = numbers.length > 0 ? `第 ${pageListLabel(numbers)} 页` : '图片';
   return `${subject}为繁体字，姓名和名称可能识别有误，请人工检查`;
@@ -79,7 +83,7 @@ function uncheckedMarksNoteOf(item: BatchItem): string {
  */
 async function openChecksOf(item: BatchItem): Promise<VisualType[]> {
   const { uncheckedVisualTypes, totalPages } = item.pages;
-  const digest = item.fileKind === 'pdf' && item.canonicalDocument?.reviewSource?.sourceSha256;
+  const digest = hasCheckRecord(item) && item.canonicalDocument?.reviewSource?.sourceSha256;
   if (!digest) return [...uncheckedVisualTypes];
   const { matrix } = await pelno().desensitization.visualCheckMatrixGet({ docId: visualIdOfDigest(digest) });
   const deleted = new Set(pageDraftOf(item)?.deletedPageNumbers);
@@ -99,7 +103,7 @@ async function openChecksOf(item: BatchItem): Promise<VisualType[]> {
 
 /** The back end's record ends with the application, while a review file has to go on warning. */
 export async function keepOpenChecks(item: BatchItem): Promise<void> {
-  if (item.fileKind !== 'pdf') return;
+  if (!hasCheckRecord(item)) return;
   const open = await openChecksOf(item).catch(() => item.pages.uncheckedVisualTypes);
   item.pages = { ...item.pages, uncheckedVisualTypes: open.filter((type) => type !== 'seal') };
 }
@@ -122,7 +126,7 @@ export const onlyRulesNoteOf = ({ hasOnlyRules }: BatchItem): string =>
 
 /** Where the pages that are left need no naming: they could not be read well, or there is one picture. */
 export function unreadNoteOf(item: BatchItem): string {
-  const isUnreadPicture = item.fileKind === 'image' && unreadPagesOf(item.pages).length > 0;
+  const isUnreadPicture = isPicture(item) && unreadPagesOf(item.pages).length > 0;
   return unclearNoteOf(item) || (isUnreadPicture ? '图片文字未能识别，请人工检查' : '');
 }
 

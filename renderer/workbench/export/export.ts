@@ -173,7 +173,7 @@ export const useExport = defineStore('workbench-export', () => {
       if (!target || !documents.batchItems.includes(item)) return;
       const { items } = await exportTo(target, confirmed);
       if (items.length > 0 && item.fileKind !== 'markdown' && item.fileKind !== 'excel') {
-        // Only a default for the next export depends on it.
+        // A note beside the profiles, which is kept of these kinds alone. No export waits for it.
         useProfilesStore()
           .recordSuccessfulExport(item.fileKind, exportStateFromChoice(item, choice))
           .catch(() => {});

@@ -214,6 +214,7 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
     aiHandOffPending,
     reviewExportLabel,
     aiCollabBannerText,
+    deferredJobs: computed(() => aiJobDeferralQueue.jobs),
     findAiJobDocument,
     findDocumentOf,
     aiRedactionOptionsFor,

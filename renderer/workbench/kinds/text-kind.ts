@@ -3,7 +3,6 @@
 import {
   buildRecognitionToolbarState,
   type RecognitionToolbarState,
-  recognitionStageIndex,
 } from '#renderer/review/components/recognition/recognition-state.ts';
 import { getRenderableEntities } from '#renderer/views/document-review/findings/renderable.ts';
 import type { TextReviewDraft } from '#renderer/views/document-review/review-contract.ts';
@@ -14,8 +13,7 @@ import type { KindExport } from './export/text-kinds.ts';
 /** In steps alone: a text has nothing to count. */
 function recognitionState(item: BatchItem): RecognitionToolbarState {
   if (!isBeingDetected(item)) return buildRecognitionToolbarState({ runState: 'complete', unit: 'none' });
-  const segment = recognitionStageIndex({ fileKind: item.fileKind, stage: item.streamStage });
-  return buildRecognitionToolbarState({ runState: 'running', segment, unit: 'none' });
+  return buildRecognitionToolbarState({ runState: 'running', stage: item.streamStage, unit: 'none' });
 }
 
 /** A text is read whole or not at all. */

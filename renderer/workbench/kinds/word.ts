@@ -57,6 +57,7 @@ export const WORD: DocumentKind<TextReviewDraft> = {
   audit: textDocumentAudit({
     kind: WORD_EXPORT,
     source: 'docx_text',
+    unreadable: () => '',
     entitiesOf: (_item, { entities }) => entities,
     withEntities: (draft, entities) => ({ ...draft, entities: [...entities] }),
   }),

@@ -198,9 +198,9 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   const coordinator = createSyncCoordinator(runAndLookForNews, () => showToast(SYNC_FAILED, 'error'));
   onScopeDispose(coordinator.dispose);
 
-  /** Soon, and together with what else is asked for meanwhile. Nothing given: all documents. */
-  function requestUnifiedMappingSync(request?: SyncRequest): void {
-    if (project.isUnifiedMode) coordinator.request(request);
+  /** Of all documents, soon, and together with what else is asked for meanwhile. */
+  function requestUnifiedMappingSync(): void {
+    if (project.isUnifiedMode) coordinator.request();
   }
 
   /** Resolves when every draft shows the tokens in force. */

@@ -13,6 +13,7 @@ import {
 import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import {
+  classifyOrganization,
   evaluateOrgExemption,
   isAutomaticOrgEntity,
   ORG_CATEGORY_LABELS,
@@ -142,30 +143,13 @@ function withAmountReview(row: ProjectEntityRow, reviews: Reviews): ProjectPanel
   return { ...row, amountReview: { ...all, files } };
 }
 
-function withOrgExemption(row: ProjectEntityRow, reviews: Reviews, policy: PanelPolicy): ProjectPanelRow {
-  const { category, requiresReview, suppression } = evaluateOrgExemption(
-    row.normalized,
-    orgExemptionContext(policy.profile, policy.orgExemptions, new Set()),
+function withOrgExemption(row: ProjectEntityRow, reviews: Reviews): ProjectPanelRow {
+  const { category } = classifyOrganization(row.normalized);
+  const decisions = row.fileOccurrences.flatMap(({ fileId }) =>
+    keysOf(row).flatMap((key) => reviews.get(fileId)?.organisations.get(key) ?? []),
   );
-  const categoryLabel = ORG_CATEGORY_LABELS[category];
-  const files = row.fileOccurrences.flatMap(({ fileId }) => {
-    const decisions = keysOf(row).flatMap((key) => reviews.get(fileId)?.organisations.get(key) ?? []);
-    if (decisions.length === 0) return [];
-    const count = decisions.filter(({ exempted }) => exempted).length;
-    const state = count === 0 ? 'masked' : count < decisions.length ? 'mixed' : 'exempted';
-    return [[fileId, { exempted: state === 'exempted', category, categoryLabel, state }] as const];
-  });
-  return {
-    ...row,
-    orgExemption: {
-      category,
-      categoryLabel,
-      exempted: files.length > 0 && files.every(([, { exempted }]) => exempted),
-      requiresReview: requiresReview === true,
-      suppression,
-      files: Object.fromEntries(files),
-    },
-  };
+  const exempted = decisions.length > 0 && decisions.every((decision) => decision.exempted);
+  return { ...row, orgExemption: { category, categoryLabel: ORG_CATEGORY_LABELS[category], exempted } };
 }
 
 export function projectPanelEntities(
@@ -183,6 +167,6 @@ export function projectPanelEntities(
   return rows.map((row) => {
     const type = normalizeEntityType(row.baseType);
     if (type === 'contract_amount') return withAmountReview(row, reviews);
-    return type === 'org_name' ? withOrgExemption(row, reviews, policy) : row;
+    return type === 'org_name' ? withOrgExemption(row, reviews) : row;
   });
 }

@@ -130,7 +130,7 @@ async function grantFolders(desk: JobDesk, job: AiCollabJob, flags: AiAuthorizat
   };
   // The other folder of the two may be the usual one, and lie in the one that was asked for.
   if (flags.allowRestoredOutputOverride || flags.allowSanitizedOutputOverride) {
-    assertOutOfReach(desk, granted.restoredOutputDir, granted.sanitizedOutputDir);
+    await assertOutOfReach(desk, granted.restoredOutputDir, granted.sanitizedOutputDir);
   }
   job.authorizedOutputDirectories = granted;
   job.restoredOutputDir = granted.restoredOutputDir;

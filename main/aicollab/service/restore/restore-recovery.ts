@@ -92,7 +92,7 @@ export async function changeRestoreDirectoryOnce(
   }
   const restoredOutputDir = normalizeOutputDirectory(path || '.', '还原目录')!;
   const { sanitizedOutputDir } = await desk.outputDirectoriesOf(job);
-  assertOutOfReach(desk, restoredOutputDir, sanitizedOutputDir);
+  await assertOutOfReach(desk, restoredOutputDir, sanitizedOutputDir);
   await mkdir(restoredOutputDir, { recursive: true });
   await access(restoredOutputDir, constants.W_OK);
   job.authorizedOutputDirectories = { ...job.authorizedOutputDirectories, restoredOutputDir };

@@ -1,8 +1,8 @@
 // An assistant asks for the names to be put back into a result that was accepted. Only the page can do it: here the
 // input is frozen, and the job announced to the page.
-import { extname, resolve } from 'node:path';
+import { extname } from 'node:path';
 import { isSameCaller } from '#main/aicollab/jobs/callers.ts';
-import type { AiCollabJob } from '#main/aicollab/jobs/job.ts';
+import type { AiCollabJob, AiCollabRound } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { jobWorkflow, projectJob } from '#main/aicollab/jobs/job-views.ts';
 import { sha256 } from '#main/base/sha256.ts';
@@ -11,6 +11,7 @@ import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
+import { realFolder } from '../named-paths.ts';
 import { assertOwnMatter } from '../results/own-matter.ts';
 import type { AiCollabRestoreArgs } from '../start/start-arguments.ts';
 import { acceptedRound, formatOfRound, freezeRestoreInput, readResult } from './restore-input.ts';
@@ -102,12 +103,12 @@ export async function reuseSecureReviewRestore(
     if (path) {
       // One answer for all: the assistant isn't to learn which of the user's files exist.
       const bytes = await readResult(path, formatOfRound(job, round), '待还原审查稿').catch(() => undefined);
-      if (!bytes || sha256(bytes) !== round.submittedSha256) {
+      if (!bytes || !isResult(round, sha256(bytes))) {
         throw new AiCollabError('HASH_MISMATCH', '待还原文档不存在，或与指定任务的已校验审查稿不一致');
       }
     }
     const { restoredOutputDir } = await desk.outputDirectoriesOf(job);
-    if (folder && resolve(folder) !== resolve(restoredOutputDir)) {
+    if (folder && (await realFolder(folder)) !== (await realFolder(restoredOutputDir))) {
       throw new AiCollabError(
         'OUTPUT_DIRECTORY_OVERRIDE_NOT_AUTHORIZED',
         '不能在已授权任务中改写还原目录；请使用原任务已批准的位置',
@@ -117,6 +118,10 @@ export async function reuseSecureReviewRestore(
     return projectJob(await desk.owned(caller, job.jobId));
   });
 }
+
+/** As it was submitted, or as the user has it. */
+const isResult = ({ submittedSha256, sanitizedOutputSha256 }: AiCollabRound, hash: string): boolean =>
+  hash === submittedSha256 || hash === sanitizedOutputSha256;
 
 function isReusable(job: AiCollabJob, caller: AiCollabCaller): boolean {
   return (
@@ -155,7 +160,7 @@ async function matchingJob(
   if (!bytes) return undefined;
   const hash = sha256(bytes);
   return onlyOne(
-    jobs.filter(({ rounds }) => rounds.at(-1)?.submittedSha256 === hash),
+    jobs.filter(({ rounds }) => isResult(rounds.at(-1)!, hash)),
     '多个任务包含相同审查稿，请传入本次 job_id 和 round_id',
   );
 }

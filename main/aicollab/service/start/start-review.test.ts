@@ -1,4 +1,4 @@
-import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
@@ -158,6 +158,38 @@ test('the folder for masked files never holds the one for restored files', async
   const { jobId } = await startSecureReview(desk, CALLER, { ...REQUEST, sanitizedOutputDir: folder });
   await expect(
     authorizeOnce(desk, jobId, { ...GRANTED, allowSanitizedOutputOverride: true }, false),
+  ).rejects.toMatchObject({ code: 'INVALID_OUTPUT_DIRECTORY' });
+});
+
+test('a link on the way to a document or a folder hides nothing from the user', async () => {
+  const { desk, folder, announced, write } = await createTestDesk();
+  const real = await write('机密/合同/合同.md', '甲方代表：李四');
+  const link = join(folder, '往来');
+  await symlink(join(folder, '机密'), link);
+  const ask = (args: object) => startSecureReview(desk, CALLER, { ...REQUEST, ...args });
+  const sourcePath = join(link, '合同', '合同.md');
+  const fileSettings = [{ sourcePath, documentType: 'contract' as const }];
+  const { jobId } = await ask({ sourcePath, fileSettings, restoredOutputDir: join(link, '新', '还原') });
+  expect(announced.at(-1)).toMatchObject({
+    sourceRequest: { paths: [real] },
+    requestedOutputDirectories: { restoredOutputDir: join(folder, '机密', '新', '还原') },
+  });
+  await authorizeOnce(desk, jobId, GRANTED, true);
+
+  // Nor does a link that takes the place of a folder once he has seen the question.
+  const other = await ask({ sourcePath: real });
+  await rename(join(folder, '机密'), join(folder, '私人'));
+  await symlink(join(folder, '私人'), join(folder, '机密'));
+  await expect(authorizeOnce(desk, other.jobId, GRANTED, true)).rejects.toMatchObject({
+    code: 'SYMLINK_NOT_ALLOWED',
+  });
+
+  // The assistant reads what lies in the exchange area, whatever the way there is called.
+  await mkdir(desk.exchangeFolder(''), { recursive: true });
+  await symlink(desk.exchangeFolder(''), join(folder, '成果'));
+  const hidden = await ask({ restoredOutputDir: join(folder, '成果') });
+  await expect(
+    authorizeOnce(desk, hidden.jobId, { ...GRANTED, allowRestoredOutputOverride: true }, false),
   ).rejects.toMatchObject({ code: 'INVALID_OUTPUT_DIRECTORY' });
 });
 

@@ -1,6 +1,6 @@
 // An assistant asks for masked copies of local documents. This only makes a job that waits for the user: no file is
 // read before the user has agreed.
-import { isAbsolute, resolve } from 'node:path';
+import { isAbsolute } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { AiCollabJob, AiFileSetting } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
@@ -9,6 +9,7 @@ import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
 import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { JobDesk } from '../job-desk.ts';
+import { realFile } from '../named-paths.ts';
 import {
   optionsForSource,
   preferUnified,
@@ -40,13 +41,14 @@ async function start(desk: JobDesk, caller: AiCollabCaller, args: unknown): Prom
   if (!validateStartArgs(args)) {
     throw new AiCollabError('INVALID_ARGUMENTS', '启动参数无效；不得传入文件内容');
   }
-  const paths = (args.sourcePaths ?? (args.sourcePath ? [args.sourcePath] : [])).map((path) => resolve(path));
+  const named = args.sourcePaths ?? (args.sourcePath ? [args.sourcePath] : []);
+  const paths = await Promise.all(named.map(realFile));
   const options = redactionOptions(args);
   preferUnified(options, args.unifiedPseudonyms);
   validateRedactionOptions(options);
-  const fileSettings = checkedFileSettings(args.fileSettings ?? [], options);
+  const fileSettings = await checkedFileSettings(args.fileSettings ?? [], options);
   const defaults = await desk.defaultOutputDirectories();
-  const requestedOutputDirectories = directoriesBeside(defaults, options);
+  const requestedOutputDirectories = await directoriesBeside(defaults, options);
   const request = {
     purpose: args.purpose,
     ...(paths.length > 0 && { requestedSourcePaths: paths }),
@@ -83,16 +85,16 @@ function plain(value: unknown): unknown {
   return JSON.parse(JSON.stringify(value));
 }
 
-function checkedFileSettings(
+async function checkedFileSettings(
   settings: readonly AiFileSetting[],
   options: AiCollabJob['redactionOptions'],
-): AiFileSetting[] {
-  const resolved = settings.map((setting) => {
-    if (!isAbsolute(setting.sourcePath)) {
-      throw new AiCollabError('INVALID_ARGUMENTS', '逐文件设置必须使用本机绝对路径');
-    }
-    return { ...setting, sourcePath: resolve(setting.sourcePath) };
-  });
+): Promise<AiFileSetting[]> {
+  if (!settings.every(({ sourcePath }) => isAbsolute(sourcePath))) {
+    throw new AiCollabError('INVALID_ARGUMENTS', '逐文件设置必须使用本机绝对路径');
+  }
+  const resolved = await Promise.all(
+    settings.map(async (setting) => ({ ...setting, sourcePath: await realFile(setting.sourcePath) })),
+  );
   const identities = new Set(resolved.map(({ sourcePath }) => sourceIdentityOf(sourcePath)));
   if (identities.size < resolved.length) {
     throw new AiCollabError('INVALID_ARGUMENTS', '每份文件只能有一份覆盖设置');

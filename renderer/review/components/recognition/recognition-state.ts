@@ -7,9 +7,8 @@ export const RECOGNITION_STEP_LABELS = { 1: '文档准备', 2: '自动识别', 3
 export type RecognitionRunState = 'running' | 'complete' | 'page-failed' | 'failed';
 export type RecognitionUnit = 'page' | 'image' | 'none';
 export type RecognitionRetryScope = 'failed-pages' | 'all';
-export type RecognitionStep = 1 | 2 | 3;
 /** 4: all steps are done. */
-export type RecognitionSegment = RecognitionStep | 4;
+export type RecognitionSegment = 1 | 2 | 3 | 4;
 
 export interface RecognitionFailure {
   failedPages: number[];
@@ -32,7 +31,6 @@ export interface RecognitionToolbarState {
 
 export interface RecognitionRun {
   runState: RecognitionRunState;
-  segment?: RecognitionSegment;
   stage?: string;
   processedPages?: number;
   totalPages?: number;
@@ -41,16 +39,6 @@ export interface RecognitionRun {
   retryCount?: number;
   retryingScope?: RecognitionRetryScope | null;
   unit?: RecognitionUnit;
-}
-
-export function recognitionStageIndex({
-  fileKind,
-  stage,
-}: {
-  fileKind: string;
-  stage: string;
-}): RecognitionStep {
-  return fileKind === 'image' && stage === 'mask' ? 3 : recognitionStepOfStage(stage);
 }
 
 export function buildRecognitionToolbarState(run: RecognitionRun): RecognitionToolbarState {
@@ -74,8 +62,8 @@ function wholeCount(value = 0): number {
   return Math.max(0, Math.floor(value) || 0);
 }
 
-function segmentOf({ runState, segment, stage }: RecognitionRun): RecognitionSegment {
-  if (runState === 'running') return segment ?? recognitionStepOfStage(stage);
+function segmentOf({ runState, stage }: RecognitionRun): RecognitionSegment {
+  if (runState === 'running') return recognitionStepOfStage(stage);
   return runState === 'complete' ? 4 : 2;
 }
 

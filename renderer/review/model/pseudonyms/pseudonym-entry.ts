@@ -1,5 +1,4 @@
 import { typesStartingWith } from '#shared/entities/entity-type.ts';
-import type { PseudonymStyle } from '#shared/workspace/drafts.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import type { AmountMeta } from '../amounts/amount-context.ts';
 import { textOfKey } from '../entity-keys.ts';
@@ -64,8 +63,6 @@ export function pseudonymEntryTypeOf({ key, entityType }: { key: string; entityT
 /** The token in force. */
 export function pseudonymEntryValue(
   entry: Pick<PseudonymEntry, 'autoValue' | 'currentValue'> | null | undefined,
-  style: PseudonymStyle = 'custom',
 ): string {
-  if (!entry) return '';
-  return style === 'default' ? entry.autoValue || entry.currentValue : entry.currentValue || entry.autoValue;
+  return entry?.currentValue || entry?.autoValue || '';
 }

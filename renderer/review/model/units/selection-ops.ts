@@ -23,11 +23,9 @@ export function useReviewSelectionOps({ entities, selection, ...needs }: Selecti
     () => new Map(entities.value.filter(({ deleted }) => !deleted).map((entity) => [entity.id, entity])),
   );
 
-  /** An open context menu names the finding that is meant. */
-  function deleteSelectedEntityByKeyboard(menuEntityId?: string | null): boolean {
-    const id = menuEntityId || selection.selectedEntityId.value;
-    if (id) needs.markEntitiesAsFP([id], menuEntityId ? '用户右键删除（误报）' : '用户键盘删除（误报）');
-    return !!id;
+  function deleteSelectedEntityByKeyboard(): void {
+    const id = selection.selectedEntityId.value;
+    if (id) needs.markEntitiesAsFP([id], '用户键盘删除（误报）');
   }
 
   async function confirmBatchConfirmEntities(): Promise<void> {

@@ -34,10 +34,10 @@ export function toPageEntity(finding: IncomingEntity, fallbackId: string): Revie
 }
 
 /** A decision names its finding by id, so no two get the same; the earlier one keeps it. */
-export function pageEntitiesFrom(findings: readonly IncomingEntity[], prefix = 'pdf-entity'): ReviewEntity[] {
+export function pageEntitiesFrom(findings: readonly IncomingEntity[]): ReviewEntity[] {
   const taken = new Set<string>();
   return findings.map((finding, index) => {
-    const entity = toPageEntity(finding, `${prefix}-${index}`);
+    const entity = toPageEntity(finding, `pdf-entity-${index}`);
     let { id } = entity;
     for (let count = index; taken.has(id); count++) id = `${entity.id}-${count}`;
     taken.add(id);

@@ -13,9 +13,9 @@ export function isMostlySameRect(a: Rect, b: Rect): boolean {
   return intersectionArea(a, b) / Math.max(areaOf(a), areaOf(b), 1e-12) >= 0.8;
 }
 
-export function overlapsSmallerArea(a: PageBox, b: PageBox, share = 0.35): boolean {
+export function overlapsSmallerArea(a: PageBox, b: PageBox): boolean {
   const common = intersectionArea(a, b);
-  return a.pageNumber === b.pageNumber && common > 0 && common / Math.min(areaOf(a), areaOf(b)) >= share;
+  return a.pageNumber === b.pageNumber && common > 0 && common / Math.min(areaOf(a), areaOf(b)) >= 0.35;
 }
 
 /** The share of `rect` under the others; where they overlap, it counts once. */
@@ -38,10 +38,10 @@ export function rectCoverageRatio(rect: Rect, covers: readonly Rect[]): number {
 
 type TurnedSize = Size & { rotation?: number };
 
-export function isSameAspectPage(a: TurnedSize, b: TurnedSize, tolerance = 0.025): boolean {
+export function isSameAspectPage(a: TurnedSize, b: TurnedSize): boolean {
   if ((a.rotation ?? 0) !== (b.rotation ?? 0)) return false;
   if (Math.min(a.width, a.height, b.width, b.height) <= 0) return false;
-  return Math.abs(b.width / b.height / (a.width / a.height) - 1) <= tolerance;
+  return Math.abs(b.width / b.height / (a.width / a.height) - 1) <= 0.025;
 }
 
 export function grownRect({ x, y, width, height }: Rect, margin: number): Rect {

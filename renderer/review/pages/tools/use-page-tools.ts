@@ -56,7 +56,7 @@ export function usePageTools(props: PageReviewProps, emit: PageReviewEmit, needs
   const audit = useAudit(context, {
     finder,
     searchFor,
-    deleteEntity: (id) => deletion.deleteEntities([id], { source: 'single' }),
+    deleteEntity: (id) => deletion.deleteEntities([id]),
   });
   const amounts = useRegionAmounts(context, needs.amountSource ?? NO_AMOUNT_SOURCE);
   /** The back end only estimates where the characters of a text that it hasn't recognised itself stand. */

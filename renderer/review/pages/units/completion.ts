@@ -1,7 +1,5 @@
 // The end of a review: the checks before an export, and what is handed to it.
 import { watch } from 'vue';
-import { approvedConflictOf } from '#renderer/review/model/entities/conflicts/page-conflicts.ts';
-import { pseudonymMappingOf } from '#renderer/review/screen/pseudonym-mapping.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { revalidateEntityBoxes } from '../geometry/entity-boxes.ts';
 import type { PageReviewEmit, PageReviewProps } from '../page-review-contract.ts';
@@ -64,14 +62,7 @@ export function usePageCompletion(
     normalizeBoxes(metrics ?? {});
     masking.settle();
     if (!masking.pseudonyms.ensurePseudonymReviewApproval()) return;
-    emit('review-complete', {
-      ...masking.settings(),
-      confirmedEntities: findings.masked.value,
-      pseudonymMappings: masking.pseudonyms.draftPseudonymEntries().map(pseudonymMappingOf),
-      ignoredConflictCount: findings.conflicts.value.length,
-      approvedConflicts: findings.conflicts.value.map(approvedConflictOf),
-      deletedPageNumbers: [...pages.deletedPageNumbers.value],
-    });
+    emit('review-complete', findings.masked.value);
   }
 
   return { triggerConfirm };

@@ -6,9 +6,9 @@ import type { PageReviewProps } from '../page-review-contract.ts';
 import { usePageDeletion } from './deletion.ts';
 
 test.each([
-  ['name_cn', '李敏霞', 'project-delete-entity', []],
-  ['seal', '印章', 'review-entities-deleted', ['a']],
-])('to delete a %s in all documents means the text, or else the very mark', (type, text, event, removed) => {
+  ['name_cn', '李敏霞', ['project-delete-entity'], []],
+  ['seal', '印章', [], ['a']],
+])('to delete a %s in all documents means the text, or else the very mark', (type, text, events, removed) => {
   startPage();
   const entity = { id: 'a', type, text, meta: {}, pageNumber: 1 } as ReviewEntity;
   const remove = vi.fn();
@@ -21,6 +21,6 @@ test.each([
   });
   deletion.contextMenu.value = { x: 0, y: 0, entity, boxIndex: 0 };
   deletion.deleteInProject();
-  expect(emit.mock.calls.map(([name]) => name)).toEqual([event]);
+  expect(emit.mock.calls.map(([name]) => name)).toEqual(events);
   expect(remove.mock.calls.flatMap(([ids]) => ids)).toEqual(removed);
 });

@@ -37,18 +37,14 @@ export function usePageDeletion(
   );
   pane.onDismiss(() => (contextMenu.value = null));
 
-  function deleteEntities(
-    ids: Iterable<string>,
-    { source = 'tree', ...options }: RemovalOptions & { source?: 'single' | 'tree' } = {},
-  ): void {
+  function deleteEntities(ids: Iterable<string>, options?: RemovalOptions): void {
     const chosen = holdsFindings(props.recognition)
       ? []
       : [...ids].flatMap((id) => findings.liveEntity(id) ?? []);
     if (chosen.length === 0) return;
-    const going = idsOf(withCopies(chosen, findings.entities.value, !!options.typeHidden));
+    const going = idsOf(withCopies(chosen, findings.entities.value, !!options?.typeHidden));
     selection.leaveSelection(new Set(going));
     findings.remove(going, options);
-    emit('review-entities-deleted', { ids: going, countAsFp: !options.typeHidden, source });
     pane.tellDeleted(chosen.length);
   }
 
@@ -83,7 +79,7 @@ export function usePageDeletion(
 
   function deleteHere(): void {
     const entity = takeMenuEntity();
-    if (entity) deleteEntities([entity.id], { source: 'single' });
+    if (entity) deleteEntities([entity.id]);
   }
 
   async function deleteSameTextEntities(): Promise<void> {
@@ -91,7 +87,7 @@ export function usePageDeletion(
     if (!entity) return;
     const isSame = (other: ReviewEntity) => entityGroupKey(other) === entityGroupKey(entity);
     const count = findings.listed.value.filter(isSame).length;
-    if (count <= 1) return void deleteEntities([entity.id], { source: 'single', everywhere: true });
+    if (count <= 1) return void deleteEntities([entity.id], { everywhere: true });
     // Fixed before the question: the answer doesn't hold for pages that arrive meanwhile.
     const ids = idsOf(findings.entities.value.filter(isSame));
     const answer = await confirmStore.open({
@@ -109,7 +105,7 @@ export function usePageDeletion(
     const entity = takeMenuEntity();
     if (!entity) return;
     // Other documents have seals of the same label, but not this one.
-    if (hasOnlyLabel(entity)) deleteEntities([entity.id], { source: 'single' });
+    if (hasOnlyLabel(entity)) deleteEntities([entity.id]);
     else emit('project-delete-entity', { text: entity.text.trim(), type: entity.type });
   }
 
@@ -134,7 +130,7 @@ export function usePageDeletion(
   async function deleteByKeyboard(): Promise<void> {
     const id = selection.selectedEntityId.value;
     if (contextMenu.value) deleteHere();
-    else if (id && (await isSelectedSeen(selection, pane))) deleteEntities([id], { source: 'single' });
+    else if (id && (await isSelectedSeen(selection, pane))) deleteEntities([id]);
   }
 
   return {

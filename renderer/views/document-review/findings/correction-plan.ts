@@ -51,11 +51,9 @@ export function planDocumentOcrTextCorrection(
   }
   const summary: OcrCorrectionSummary = {
     scope: 'document',
-    checkedFileCount: 1,
     sameEntityCount: sameEntityIds.size,
     uncoveredCount: uncoveredMatches.length,
     conflictCount,
-    skippedFileCount: 0,
     affectedCount: sameEntityIds.size + uncoveredMatches.length + (drawn ? 1 : 0),
   };
   return { sameEntityIds, uncoveredMatches, summary };

@@ -23,7 +23,7 @@ import {
 } from '../docx-preview/manual-region.ts';
 import { planDocumentOcrTextCorrection } from '../findings/correction-plan.ts';
 import { idStamp } from '../findings/missed-findings.ts';
-import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
+import type { DocumentReviewProps } from '../review-contract.ts';
 import type { DrawnPictureRegion } from '../surface-contract.ts';
 import { auditMissesOf } from './audit.ts';
 import type { Findings } from './findings.ts';
@@ -57,7 +57,6 @@ const EMPTY_FORM: CorrectionForm = {
 
 export function useCorrections(
   props: DocumentReviewProps,
-  emit: ReviewEmit,
   { findings, pane, selection }: { findings: Findings; pane: Pane; selection: ReviewSelection },
 ) {
   const confirmStore = useConfirmStore();
@@ -208,7 +207,6 @@ export function useCorrections(
         });
         findings.add(misses.map((entity) => applyOcrTextCorrection(entity, request)));
       } else if (source) correct(new Set([source.id]), request);
-      if (props.unifiedMode && !handler) emit('ocr-text-corrected');
       close();
       const places = Math.max(1, count);
       pane.notice.value = drawn ? `已添加 ${places} 处敏感信息` : `已修改 ${places} 处OCR识别结果`;
@@ -254,10 +252,7 @@ export function useCorrections(
         source: 'manual_docx_repeated_image_region' as const,
         repeatedImageBatchId: `docx-repeated-image-${idStamp()}`,
       };
-      findings.add(
-        added.map((entity) => ({ ...entity, meta: { ...entity.meta, ...batch } })),
-        { missedChange: 0 },
-      );
+      findings.add(added.map((entity) => ({ ...entity, meta: { ...entity.meta, ...batch } })));
       close();
       pane.notice.value = `已在 ${added.length} 个重复图片位置完成补录`;
     });

@@ -48,7 +48,6 @@ interface DeletionOptions {
   occurrenceOnly?: boolean;
   /** All places of the text were meant. */
   everywhere?: boolean;
-  source?: 'single' | 'tree';
 }
 
 /** What detection finds too must stay as rejected, or the next detection revives it. */
@@ -101,7 +100,7 @@ export function useDeletion(
 
   /** What the user had added leaves the list; what detection found stays in it as rejected. */
   function markEntitiesAsFP(ids: readonly string[], note: string, options: DeletionOptions = {}): number {
-    const { typeHidden = false, saveFeedback = !typeHidden, source = 'tree' } = options;
+    const { typeHidden = false, saveFeedback = !typeHidden } = options;
     const scope = options.occurrenceOnly ? 'occurrence' : options.everywhere ? 'document' : undefined;
     const wanted = new Set(ids);
     const chosen = holdsFindings(props.recognition)
@@ -128,8 +127,7 @@ export function useDeletion(
         list.push(asRejected(entity, note, scope));
     }
     if (saveFeedback) reportRejected(going, note);
-    emit('review-entities-deleted', { ids: [...goingIds], countAsFp: !typeHidden, source });
-    findings.edit(list, typeHidden ? 0 : -going.filter(isUserAddedEntity).length);
+    findings.edit(list);
     pane.tellDeleted(chosen.length);
     if (!findings.isMarkdown.value) tellOfPlacesStillMasked(going);
     return chosen.length;
@@ -167,7 +165,7 @@ export function useDeletion(
     markEntitiesAsFP(
       [target, ...copies].map(({ id }) => id),
       note,
-      { source: 'single', everywhere },
+      { everywhere },
     );
   }
 

@@ -5,12 +5,7 @@ import type { ReviewSelection } from '#renderer/review/model/units/review-select
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 import { entitiesForDraft, entitiesFrom } from '../findings/entity-list.ts';
 import { serializeMarkdownEntity } from '../findings/markdown-entity.ts';
-import type {
-  BlockerDecision,
-  DocumentReviewDraft,
-  DocumentReviewProps,
-  ReviewDraftInput,
-} from '../review-contract.ts';
+import type { DocumentReviewDraft, DocumentReviewProps, ReviewDraftInput } from '../review-contract.ts';
 import type { Findings } from './findings.ts';
 import type { Masking } from './masking.ts';
 import type { Pane } from './pane.ts';
@@ -34,22 +29,6 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
     () => storedTableName.value || `${props.fileName.replace(MARKDOWN_ENDING, '')}_假名表`,
   );
 
-  function markdownFields() {
-    // Embedded content can't be reviewed, so its removal is never left open.
-    const blockers = props.markdownSourceSidecar?.blockers ?? [];
-    return {
-      blockerDecisions: blockers.map(({ id }): BlockerDecision => ({ blockerId: id, action: 'remove' })),
-      pseudonymTableName: pseudonymTableName.value,
-    };
-  }
-
-  function serializedForMarkdown(entities: readonly ReviewEntity[]) {
-    const settings = masking.settings();
-    return entities.map((entity) =>
-      serializeMarkdownEntity(entity, settings, pseudonyms.pseudonymEntries.value),
-    );
-  }
-
   function getReviewDraft(): DocumentReviewDraft {
     const draft = currentDraft();
     told = { draft, list: findings.entities.value };
@@ -69,13 +48,18 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
       viewport,
     };
     if (!findings.isMarkdown.value) return draft;
+    // Embedded content can't be reviewed, so its removal is never left open.
+    const blockers = props.markdownSourceSidecar?.blockers ?? [];
     const firstVisibleLine = Math.floor(viewport.scrollTop / (LINE_HEIGHT * viewport.zoom)) + 1;
     return {
       ...draft,
-      ...markdownFields(),
       schemaVersion: 2,
       kind: 'markdown',
-      entities: serializedForMarkdown(draft.entities),
+      entities: draft.entities.map((entity) =>
+        serializeMarkdownEntity(entity, draft, pseudonyms.pseudonymEntries.value),
+      ),
+      blockerDecisions: blockers.map(({ id }) => ({ blockerId: id, action: 'remove' })),
+      pseudonymTableName: pseudonymTableName.value,
       viewport: { ...viewport, firstVisibleLine },
     };
   }
@@ -113,7 +97,7 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
     masking.refreshEntries({ restoreSaved: true });
   }
 
-  return { getReviewDraft, applyReviewDraft, markdownFields, serializedForMarkdown };
+  return { getReviewDraft, applyReviewDraft };
 }
 
 export type Drafts = ReturnType<typeof useDrafts>;

@@ -5,7 +5,6 @@ import { orgExemptedEntityIds } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { StepRecorder } from '#renderer/review/screen/undo.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
-import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { markKey, oneForEachMark } from '../findings/link-marks.ts';
 import { absorbSelectionOverlaps } from '../findings/missed-findings.ts';
 import { getRenderableEntities, pruneRedundantEntities } from '../findings/renderable.ts';
@@ -13,8 +12,6 @@ import type { ReviewedText } from '../findings/reviewed-text.ts';
 import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
 
 const UNMAPPED = { sourceMap: [], regions: [] };
-
-const isMissed = (entity?: ReviewEntity) => !!entity && !entity.deleted && isUserAddedEntity(entity);
 
 export function useFindings(
   props: DocumentReviewProps,
@@ -30,8 +27,6 @@ export function useFindings(
     }),
   );
   const entities = shallowRef<readonly ReviewEntity[]>([]);
-  /** How many the user has added since the review was opened. */
-  const missedCount = shallowRef(0);
 
   // A name inside an organisation that stays readable is still masked, so the exempted leave first.
   const renderable = computed(() => {
@@ -62,43 +57,31 @@ export function useFindings(
     return id ? entities.value.find((entity) => entity.id === id && !entity.deleted) : undefined;
   }
 
-  function replace(list: readonly ReviewEntity[], missedChange: number): void {
+  function replace(list: readonly ReviewEntity[]): void {
     entities.value = list;
-    missedCount.value = Math.max(0, missedCount.value + missedChange);
     emit('review-state-change');
   }
 
   /** A change by the user. */
-  function edit(list: readonly ReviewEntity[], missedChange = 0): void {
+  function edit(list: readonly ReviewEntity[]): void {
     steps.noteFindings(entities.value, list);
-    replace(list, missedChange);
+    replace(list);
   }
 
   function takeBack(changes: readonly Change<ReviewEntity>[]): readonly Change<ReviewEntity>[] {
     const { entities: list, undone } = withoutChanges(entities.value, changes);
-    const missedChange = undone.reduce(
-      (sum, { before, after }) => sum + Number(isMissed(before)) - Number(isMissed(after)),
-      0,
-    );
-    if (undone.length > 0) replace(list, missedChange);
+    if (undone.length > 0) replace(list);
     return undone;
   }
 
-  function add(
-    added: readonly ReviewEntity[],
-    { to = entities.value, missedChange = added.length } = {},
-  ): void {
+  function add(added: readonly ReviewEntity[], to = entities.value): void {
     if (added.length > 0)
-      edit(
-        pruneRedundantEntities([...absorbSelectionOverlaps(to, added), ...added], document.value),
-        missedChange,
-      );
+      edit(pruneRedundantEntities([...absorbSelectionOverlaps(to, added), ...added], document.value));
   }
 
   return {
     document,
     entities,
-    missedCount,
     masked,
     listed,
     listedIdOf,

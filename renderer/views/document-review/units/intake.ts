@@ -20,7 +20,6 @@ export function useIntake(
 
   function initializeEntities(): void {
     const draft = props.initialReviewDraft;
-    findings.missedCount.value = 0;
     drafts.applyReviewDraft(draft ?? { entities: props.detectedEntities });
     // A draft that was taken before anything had been found says nothing about the findings.
     const isEmpty = findings.entities.value.every(

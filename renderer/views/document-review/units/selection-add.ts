@@ -120,10 +120,10 @@ export function useSelectionAdd(
         type,
         '用户重新启用并改写已删除实体',
       );
-      findings.add([added], {
-        to: findings.entities.value.filter((entity) => entity !== hit.entity),
-        missedChange: 0,
-      });
+      findings.add(
+        [added],
+        findings.entities.value.filter((entity) => entity !== hit.entity),
+      );
     } else {
       findings.add([added]);
       void feedback.sendReviewFeedback('FN', [{ entity: added, notes: note }]);

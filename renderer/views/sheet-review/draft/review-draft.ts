@@ -9,16 +9,13 @@ import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
 
 type BookFacts = Pick<TableBook, 'sheets' | 'csvDelimiter'>;
 
-export function createExcelReviewDraft(
-  book?: BookFacts | null,
-  enabledTypes: readonly string[] = DEFAULT_TABLE_ENTITY_TYPES,
-): ExcelReviewDraft {
+export function createExcelReviewDraft(book?: BookFacts | null): ExcelReviewDraft {
   return {
     schemaVersion: 1,
     kind: 'excel',
     ...(book?.csvDelimiter && { csvDelimiter: book.csvDelimiter }),
     entities: [],
-    enabledTypes: enabledTypes.filter(isTextType),
+    enabledTypes: DEFAULT_TABLE_ENTITY_TYPES.filter(isTextType),
     activeSheetId: book?.sheets[0]?.id ?? '',
     formulaConsent: false,
     nextImageNumber: 1,

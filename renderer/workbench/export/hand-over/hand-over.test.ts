@@ -13,7 +13,7 @@ import {
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
-import { NOTHING_READ } from '#renderer/workbench/documents/page-reading.ts';
+import { NOTHING_READ, UNCLEAR_PICTURE } from '#renderer/workbench/documents/page-reading.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import type { AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
@@ -375,6 +375,17 @@ test('what nobody could mask does not leave by itself', async () => {
   await useExport().requestExport();
   expect(page.calls(APPLY)).toEqual([]);
   expect(page.calls(FAIL)).toEqual([{ jobId: '乙.pdf', failureCode: 'RECOGNITION_INCOMPLETE' }]);
+});
+
+test.each<[string, Partial<BatchItem>]>([
+  ['乙.pdf', { canonicalDocument: null }],
+  ['乙.pdf', { pages: { ...NOTHING_READ, targetPages: [2], totalPages: 2 } }],
+  ['乙.png', { pages: UNCLEAR_PICTURE }],
+])('%s stays here as long as its text is not read', async (name, gap) => {
+  const { page, items } = start({ [name]: 'ready' });
+  Object.assign(items[0], gap);
+  await useExport().requestExport();
+  expect([page.calls(APPLY).length, page.calls(FAIL).length]).toEqual([0, 1]);
 });
 
 interface Gap {

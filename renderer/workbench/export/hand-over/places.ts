@@ -1,6 +1,7 @@
 // The back end says where the files for the assistant are written. Their extensions say what they are.
 
 import { type BatchItem, findingsDraftOf, isSpreadsheet } from '#renderer/workbench/documents/batch-item.ts';
+import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import type { Version } from '../settings/versions.ts';
 import { splitOutputPath } from '../write/output-names.ts';
@@ -21,7 +22,7 @@ function wantedPathsOf({ originalOutputPath, outputPath, markdownOutputPath }: A
   return [...new Set(paths)];
 }
 
-const isCopy = (item: BatchItem, path: string) => extensionOf(path) === 'md' && item.fileKind !== 'markdown';
+const isCopy = (item: BatchItem, path: string) => extensionOf(path) === 'md' && !!kindOf(item).asMarkdown;
 
 /** A spreadsheet is one version, whatever its formats. */
 export function versionsFor({ item, places }: HandedDocument): Version[] {

@@ -1,11 +1,10 @@
 // Which documents may be written for the assistant. What nobody has looked at in the written files is known only then
 // (`release.ts`).
 
-import { assessAiDeliveryReadiness } from '#renderer/review/policy/delivery-checks.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { askedModeOf } from '#renderer/workbench/detection/asked/asked-options.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
-import { type BatchItem, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
+import { type BatchItem, pageDraftOf, sheetDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
 import { unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
@@ -13,15 +12,17 @@ import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 
-function reasonOfRecognition(item: BatchItem): string | undefined {
-  const answer = assessAiDeliveryReadiness({
-    fileKind: item.fileKind,
-    documentText: item.documentText,
-    canonicalDocument: item.canonicalDocument,
-    sheetDraft: sheetDraftOf(item),
-    unreadPages: unreadKeptPagesOf(item),
-  });
-  return answer.ready ? undefined : answer.reason;
+/** Answers why it may not leave yet. */
+function assessAiDeliveryReadiness(item: BatchItem): string | undefined {
+  if (sheetDraftOf(item)?.automaticDetectionIncomplete)
+    return '表格尚未完成自动识别，请先人工审查；本文件不自动交付 AI';
+  if (!pageDraftOf(item)) return undefined;
+  if (!item.documentText.trim() || !item.canonicalDocument?.units.length)
+    return '未取得完整的可审查文本，本文件不自动交付 AI';
+  if (unreadKeptPagesOf(item).length === 0) return undefined;
+  return item.fileKind === 'image'
+    ? '图片不够清晰，文字未能可靠识别，本文件不交付 AI'
+    : 'PDF 仍有未完成 OCR 的页面，本文件不交付 AI';
 }
 
 /** In an automatic run nobody else has them read. */
@@ -58,7 +59,7 @@ export async function documentsToHandOver(): Promise<BatchItem[] | null> {
     const job = aiJob.findAiJobDocument(item);
     // What the user has added for a look stays here, and what the assistant has answered is settled.
     if (!job || !takesCopies(job)) continue;
-    let reason = reasonOfRecognition(item);
+    let reason = assessAiDeliveryReadiness(item);
     if (reason && sheetDraftOf(item) && aiJob.aiHumanReviewSecure) {
       if (!(await isTableReviewed(item))) {
         await useActiveReview().showDocument(item);

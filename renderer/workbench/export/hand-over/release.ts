@@ -123,7 +123,6 @@ async function deliveryOf(
     fallbackPath && hasCopy
       ? async () => (places.originalOutputPath && own ? own : writePages(document))
       : null,
-    () => false,
     (written) => !hasCopy || isDeliverableMarkdownResult(written.markdownReport),
   );
   // What the user is told to mend by hand before it goes out never goes out by itself.
@@ -133,7 +132,7 @@ async function deliveryOf(
   if (unexamined && useAiJob().aiAutomaticSecureReview)
     throw codedError('RECOGNITION_INCOMPLETE', `${unexamined}，本文件不自动交付 AI；请改为人工审查`);
   const mappingPath = result.mappingPath ?? document.tablePath;
-  if (hasRestorableEntities(countRestorableEntities(plans.at(-1)!.matches)) && !mappingPath)
+  if (hasRestorableEntities(plans.at(-1)!.matches) && !mappingPath)
     throw codedError('INVALID_MAPPING', '受保护假名表未生成，不能交付 AI');
   return {
     document,

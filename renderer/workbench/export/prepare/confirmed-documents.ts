@@ -10,7 +10,7 @@ import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
 import { useNameParts } from '#renderer/workbench/documents/name-parts.ts';
 import { useOrgExemptions } from '#renderer/workbench/job/org-exemptions.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
-import { DOCUMENT_KINDS, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { DOCUMENT_KINDS, kindOf, textKindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import {
   buildExportPlan,
   type TokenCollision,
@@ -61,7 +61,7 @@ export async function planDocuments(
 export const usesPseudonyms = ({ plan }: ConfirmedDocument) => exportModeFlags(plan.mode).pseudonym;
 
 export const leavesAsMarkdown = ({ item, plan, copy }: ConfirmedDocument): boolean =>
-  'formats' in plan ? plan.formats.includes('md') : copy === 'markdown' || item.fileKind === 'markdown';
+  'formats' in plan ? plan.formats.includes('md') : copy === 'markdown' || !kindOf(item).asMarkdown;
 
 /** The versions of a document share their pseudonyms, and so count as one. */
 export function sharedTokensOf(confirmed: readonly ConfirmedDocument[]): TokenCollision[] {

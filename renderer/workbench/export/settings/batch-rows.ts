@@ -30,8 +30,8 @@ export interface BatchExportRow {
   hasSelectivePseudonymReady: boolean;
   recognitionNote?: string;
   excelOutputFormat?: TableExportFormat;
-  /** Also true of a Markdown file, which can leave as nothing else. */
-  leavesAsMarkdown: boolean;
+  /** null: as nothing else, so that there is no choice. */
+  leavesAsMarkdown: boolean | null;
 }
 
 export interface ModeOption {
@@ -97,7 +97,7 @@ export function batchExportRowOf(item: BatchItem): BatchExportRow {
     pseudonymTableName: item.pseudonymTableName,
     hasSelectivePseudonymReady: hasSelectivePseudonymReady(item),
     ...(isSpreadsheet(item) && { excelOutputFormat: excelOutputFormatOf(item) }),
-    leavesAsMarkdown: kind.asMarkdown?.isChosen(item) ?? true,
+    leavesAsMarkdown: kind.asMarkdown?.isChosen(item) ?? null,
     ...(recognitionNote && { recognitionNote }),
   };
 }

@@ -3,9 +3,9 @@ import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
 import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
-import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
+import { confirmRemoval } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { unlockDocument } from '#renderer/workbench/documents/sources.ts';
 import { withinTime } from '#renderer/workbench/documents/within-time.ts';
@@ -134,16 +134,7 @@ export const useRouting = defineStore('workbench-routing', () => {
   async function removeBatchDocument(id: string): Promise<void> {
     const item = question.value?.items.find((candidate) => candidate.id === id);
     if (!item) return;
-    const answer = await useConfirmStore().open({
-      title: '请确认是否移除此文档',
-      description: '移除后，这份文档将不再参与本轮批量审查。',
-      confirmText: '确认移除',
-      cancelText: '返回',
-      variant: 'danger',
-      icon: 'warning',
-      details: [{ label: '文档', value: item.file.name }],
-    });
-    if (answer !== true || !question.value?.items.includes(item)) return;
+    if (!(await confirmRemoval(item)) || !question.value?.items.includes(item)) return;
     question.value = { ...question.value, items: question.value.items.filter((other) => other !== item) };
     dropItem(item);
     if (question.value?.items.length === 0) settle(null);

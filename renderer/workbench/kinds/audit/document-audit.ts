@@ -61,7 +61,7 @@ export interface ReadDocument<Place extends AuditedPlace = AuditedPlace> {
   /** All that is known of its text. A cell has a line of its own. */
   text: string;
   /** A text is masked wherever it stands, and mere words have to be spared. */
-  masksByText?: true;
+  masksByText: boolean;
   /** Those that no mark covers. */
   openPlaces(found: readonly FoundText[]): Promise<OpenPlaces<Place>>;
 }
@@ -110,13 +110,13 @@ export interface DocumentAudit<
   /** As what the user has deleted in all documents. */
   reject(draft: Draft, ids: ReadonlySet<string>): Draft;
   /**
-   * Absent where nothing is ever read from a picture.
+   * null: nothing is ever read from a picture.
    * @param isSource The correction was made in this document.
    */
-  planCorrection?(
+  planCorrection(
     item: BatchItem,
     draft: Draft,
     request: OcrTextCorrectionRequest,
     isSource: boolean,
-  ): Promise<CorrectionPlan<Place>>;
+  ): Promise<CorrectionPlan<Place> | null>;
 }

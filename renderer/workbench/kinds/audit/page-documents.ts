@@ -254,6 +254,7 @@ function pageDocumentAudit(kind: PageKind): PageAudit {
       const text = [documentText, ...others].join('\n');
       return {
         text,
+        masksByText: false,
         async openPlaces(found) {
           const isMasked = maskedInText(item, draft);
           const written = groupBy(

@@ -113,6 +113,7 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
     const table = textOfTable(await cellsToSearch(document, draft, texts));
     return {
       text: table.text,
+      masksByText: false,
       async openPlaces(found) {
         const readable = readableIn(maskedPlacesOf(draft.entities));
         let inCells: Set<string> | undefined;
@@ -159,4 +160,6 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
       },
       amountDisplayOf(resolveItemProfile()),
     ),
+
+  planCorrection: async () => null,
 };

@@ -56,8 +56,8 @@ const NOTES = {
 interface TextKind {
   kind: KindExport<TextReviewDraft>;
   source: 'docx_text' | 'markdown_text';
-  /** Why the document can't be searched at all. */
-  unreadable?(item: BatchItem): string;
+  /** Why the document can't be searched at all, or the empty text. */
+  unreadable(item: BatchItem): string;
   /** The list under review, and the draft that holds it. */
   entitiesOf(item: BatchItem, draft: TextReviewDraft): readonly ReviewEntity[];
   withEntities(draft: TextReviewDraft, entities: readonly ReviewEntity[]): TextReviewDraft;
@@ -150,7 +150,7 @@ export function textDocumentAudit({
     draft,
     { text, type },
   ) => {
-    const reason = unreadable?.(item);
+    const reason = unreadable(item);
     if (reason) return { places: [], gaps: [reason] };
     const document = kind.reviewedText(item);
     const matches = collectEntityTextAuditMatches(document, text);
@@ -209,8 +209,9 @@ export function textDocumentAudit({
     find,
 
     async read(item, draft) {
-      const reason = unreadable?.(item);
-      if (reason) return { text: '', openPlaces: async () => ({ places: [], gaps: [reason] }) };
+      const reason = unreadable(item);
+      if (reason)
+        return { text: '', masksByText: false, openPlaces: async () => ({ places: [], gaps: [reason] }) };
       const document = kind.reviewedText(item);
       const { markdown, pictures } = document;
       const shown = readableTextOf(document);
@@ -219,7 +220,7 @@ export function textDocumentAudit({
       );
       return {
         text,
-        ...(kind.replacesByText && { masksByText: true }),
+        masksByText: kind.replacesByText,
         async openPlaces(found) {
           if (found.length === 0) return { places: [], gaps: [] };
           const marked = coverFinder(kind.findings(draft), document);

@@ -4,7 +4,6 @@ import {
   buildRecognitionToolbarState,
   type RecognitionToolbarState,
   type RecognitionUnit,
-  recognitionStageIndex,
 } from '#renderer/review/components/recognition/recognition-state.ts';
 import { visibleReviewEntities } from '#renderer/review/pages/findings/listed-entities.ts';
 import { maskedPageEntities } from '#renderer/review/pages/findings/masked-entities.ts';
@@ -76,18 +75,16 @@ export const pageViewProps = (item: BatchItem) => ({
 export function pageRecognitionState(item: BatchItem, unit: RecognitionUnit): RecognitionToolbarState {
   const { stream, completedPages, targetPages, totalPages, retryCount } = item.pages;
   if (isBeingDetected(item)) {
-    const segment = recognitionStageIndex({ fileKind: item.fileKind, stage: item.streamStage });
-    return {
-      ...buildRecognitionToolbarState({
-        runState: 'running',
-        segment,
-        processedPages: stream.processed,
-        totalPages: stream.total,
-        unit,
-      }),
-      // The last step goes over the pages once more, and only its messages count them.
-      statusTextOverride: segment === 3 ? item.streamMessage : '',
-    };
+    const state = buildRecognitionToolbarState({
+      runState: 'running',
+      // A picture is marked last.
+      stage: unit === 'image' && item.streamStage === 'mask' ? 'finalize' : item.streamStage,
+      processedPages: stream.processed,
+      totalPages: stream.total,
+      unit,
+    });
+    // The last step goes over the pages once more, and only its messages count them.
+    return { ...state, statusTextOverride: state.segment === 3 ? item.streamMessage : '' };
   }
   const failedState = completedPages.length > 0 ? 'page-failed' : 'failed';
   const unclear = unclearNoteOf(item);

@@ -26,6 +26,8 @@ export interface ProjectOcrCorrectionPlan {
   /** Of the documents from which it was made. */
   revision: number;
   corrections: DocumentCorrection[];
+  /** Not all of them could be searched. */
+  incomplete: string[];
   summary: OcrCorrectionSummary;
 }
 
@@ -56,16 +58,15 @@ function withCorrected(
 function summaryOf(
   { source }: OcrTextCorrectionRequest,
   corrections: readonly Pick<DocumentCorrection, 'corrected' | 'added'>[],
-  rest: Pick<OcrCorrectionSummary, 'checkedFileCount' | 'conflictCount' | 'skippedFileNames'>,
+  conflictCount: number,
 ): OcrCorrectionSummary {
   const sameEntityCount = corrections.reduce((sum, { corrected }) => sum + corrected, 0);
   const uncoveredCount = corrections.reduce((sum, { added }) => sum + added, 0);
   return {
-    ...rest,
     scope: 'project',
     sameEntityCount,
     uncoveredCount,
-    skippedFileCount: rest.skippedFileNames?.length ?? 0,
+    conflictCount,
     affectedCount: reviewAddedCount({ source, uncoveredCount, sameEntityCount, manualCurrentCount: 1 }),
   };
 }
@@ -80,14 +81,13 @@ export async function planProjectCorrection(
   const { revision } = documents;
   const incomplete = new Set(documents.batchItems.filter((item) => !isReviewed(item)));
   const corrections: DocumentCorrection[] = [];
-  let [checkedFileCount, conflictCount] = [0, 0];
+  let conflictCount = 0;
   const wanted = { text: request.correctedText.trim(), type: request.targetType };
   for (const item of items) {
     const { audit } = kindOf(item);
-    if (!audit.planCorrection) continue;
     await yieldToPage();
     const plan = await audit.planCorrection(item, item.reviewDraft, request, item === source);
-    checkedFileCount++;
+    if (!plan) continue;
     conflictCount += plan.conflictCount;
     if (plan.gaps.length > 0) incomplete.add(item);
     // A drawn region is added by its view, and says nothing about the findings that are there.
@@ -102,12 +102,12 @@ export async function planProjectCorrection(
     const added = additionsOf(item, edit);
     if (ids.size + added > 0) corrections.push({ item, corrected: ids.size, added, edit });
   }
-  const skippedFileNames = [...incomplete].map(({ file }) => file.name);
   return {
     requestKey: correctionRequestKey(request),
     revision,
     corrections,
-    summary: summaryOf(request, corrections, { checkedFileCount, conflictCount, skippedFileNames }),
+    incomplete: [...incomplete].map(({ file }) => file.name),
+    summary: summaryOf(request, corrections, conflictCount),
   };
 }
 
@@ -122,5 +122,5 @@ export function applyProjectCorrection(
     .filter(({ item }) => batchItems.includes(item))
     .map(({ item, corrected, edit }) => ({ corrected, added: step.apply(item, edit) }));
   step.record();
-  return summaryOf(request, done, summary);
+  return summaryOf(request, done, summary.conflictCount);
 }

@@ -20,33 +20,19 @@ interface SkippedDocument {
   reason: string;
 }
 
-interface DocumentAuditSummary {
-  fileId: string;
-  fileName: string;
-  total: number;
-  same: number;
-  other: number;
-  missed: number;
-}
-
 export interface ProjectAuditResult {
   text: string;
   type: string;
-  totalCount: number;
-  sameTypeCount: number;
-  otherTypeMatches: ProjectAuditMatch[];
   uncoveredMatches: ProjectAuditMatch[];
   skippedFiles: SkippedDocument[];
   /** Of each document that has the text, in the order of the list. */
-  fileSummaries: DocumentAuditSummary[];
+  fileSummaries: ProjectPanelAudit['rows'];
   matches: ProjectAuditMatch[];
 }
 
 /** By file name. */
 export function projectAuditRows({ fileSummaries }: ProjectAuditResult): ProjectPanelAudit['rows'] {
-  return fileSummaries
-    .map(({ fileId, fileName, missed }) => ({ fileId, fileName, missed }))
-    .sort((a, b) => comparePinyin(a.fileName, b.fileName));
+  return fileSummaries.toSorted((a, b) => comparePinyin(a.fileName, b.fileName));
 }
 
 /** Rejects with an abort error when the signal ends it. */
@@ -58,7 +44,7 @@ export async function auditEntityAcrossProject(
   const wanted = wantedTextOf({ text, type });
   const matches: ProjectAuditMatch[] = [];
   const skippedFiles: SkippedDocument[] = [];
-  const fileSummaries: DocumentAuditSummary[] = [];
+  const fileSummaries: ProjectPanelAudit['rows'][number][] = [];
   useActiveReview().syncActiveReviewIntoItem();
   for (const item of useDocuments().batchItems) {
     await yieldToPage();
@@ -71,25 +57,12 @@ export async function auditEntityAcrossProject(
     const { places, gaps } = await kindOf(item).audit.find(item, item.reviewDraft, wanted, signal);
     skippedFiles.push(...gaps.map((reason) => ({ ...file, reason })));
     if (places.length === 0) continue;
-    const count = (kind?: 'same' | 'other') =>
-      places.filter(({ covering }) => covering?.kind === kind).length;
-    fileSummaries.push({
-      ...file,
-      total: places.length,
-      same: count('same'),
-      other: count('other'),
-      missed: count(),
-    });
+    fileSummaries.push({ ...file, missed: places.filter(({ covering }) => !covering).length });
     matches.push(...places.map((place) => ({ ...place, ...file })));
   }
-  const otherTypeMatches = matches.filter(({ covering }) => covering?.kind === 'other');
-  const uncoveredMatches = matches.filter(({ covering }) => !covering);
   return {
     ...wanted,
-    totalCount: matches.length,
-    sameTypeCount: matches.length - otherTypeMatches.length - uncoveredMatches.length,
-    otherTypeMatches,
-    uncoveredMatches,
+    uncoveredMatches: matches.filter(({ covering }) => !covering),
     skippedFiles,
     fileSummaries,
     matches,

@@ -4,6 +4,7 @@ import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.t
 import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
 import type { OcrTextCorrectionRequest } from '#renderer/review/screen/view-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { manualPictureFinding } from '#renderer/views/document-review/docx-preview/manual-region.ts';
 import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
@@ -168,12 +169,12 @@ test('a check finds the places that nothing masks in every kind of document, and
   const { items } = startProject();
   const unread = add('未读.docx', 'docx', { detectStatus: 'detecting' });
   const before = await auditEntityAcrossProject(' 张三丰 ', 'name_cn');
-  expect(before.fileSummaries.map(({ fileName, missed, other }) => [fileName, missed, other])).toEqual([
-    ['判决.docx', 2, 1],
-    ['答辩.md', 2, 0],
-    ['合同.pdf', 2, 0],
-    ['照片.png', 1, 0],
-    ['名单.xlsx', 1, 0],
+  expect(before.fileSummaries.map(({ fileName, missed }) => [fileName, missed])).toEqual([
+    ['判决.docx', 2],
+    ['答辩.md', 2],
+    ['合同.pdf', 2],
+    ['照片.png', 1],
+    ['名单.xlsx', 1],
   ]);
   expect(before.skippedFiles).toEqual([
     { fileId: unread.id, fileName: '未读.docx', reason: '文件尚未识别完成' },
@@ -184,7 +185,8 @@ test('a check finds the places that nothing masks in every kind of document, and
   expect(await addAuditMatches(before.uncoveredMatches, '张三丰', 'name_cn')).toBe(6);
   expect(await addAuditMatches(before.uncoveredMatches, '张三丰', 'name_cn')).toBe(0);
   const after = await auditEntityAcrossProject('张三丰', 'name_cn');
-  expect([after.sameTypeCount, after.otherTypeMatches.length, after.uncoveredMatches]).toEqual([8, 1, []]);
+  const kinds = after.matches.map(({ covering }) => covering?.kind).sort();
+  expect(kinds).toEqual(['other', ...Array(8).fill('same')]);
   expect((await auditEntityAcrossProject('\u3000', 'name_cn')).matches).toEqual([]);
 });
 
@@ -290,7 +292,8 @@ test('a misread text is corrected in all pictures, and the right text is added w
   };
   const preview = await edits.handleProjectOcrTextCorrection(request, 'preview');
   // Misread and unmarked: one place each in the contract, the photo and the judgment's picture.
-  expect(preview).toMatchObject({ sameEntityCount: 1, uncoveredCount: 3 + 7, skippedFileCount: 0 });
+  expect(preview).toMatchObject({ sameEntityCount: 1, uncoveredCount: 3 + 7 });
+  expect(useToastStore().items).toEqual([]);
   expect(countIn(items, '张三丰')).toEqual([0, 0, 0, 0, 0]);
   expect(await edits.handleProjectOcrTextCorrection(request, 'apply')).toEqual(preview);
   expect(countIn(items, '张三丰')).toEqual([3, 2, 4, 2, 0]);
@@ -298,7 +301,9 @@ test('a misread text is corrected in all pictures, and the right text is added w
     text: '张三丰',
     meta: { ocrTextCorrection: { recognizedText: '张三车' } },
   });
+  items.word.detectStatus = 'queued';
   expect(await edits.handleProjectOcrTextCorrection(request, 'preview')).toMatchObject({ uncoveredCount: 0 });
+  expect(useToastStore().items).toMatchObject([{ description: '判决.docx' }]);
 });
 
 test('a text that was drawn on a picture is added elsewhere, but not once more under the drawn box', async () => {

@@ -71,6 +71,11 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
   const rules = useReviewRules();
   let lastCorrectionAnalysis: ProjectOcrCorrectionPlan | null = null;
 
+  function tellOfIncomplete(names: readonly string[]): void {
+    if (names.length > 0)
+      toast.warning('部分文档未能完整检查，请人工核查', { description: names.join('、') });
+  }
+
   async function additionsFor(wanted: TypedText) {
     const additions: { item: ReviewedItem; addition: Addition; count: number }[] = [];
     const items = reviewedItems();
@@ -100,8 +105,7 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
     notice.show(`正在全部文档中查找「${wanted.text}」…`);
     const { additions, incomplete } = await additionsFor(wanted);
     if (session.id !== sessionId) return;
-    if (incomplete.length > 0)
-      toast.warning('部分文档未能完整检查，请人工核查', { description: incomplete.join('、') });
+    tellOfIncomplete(incomplete);
     const total = additions.reduce((sum, { count }) => sum + count, 0);
     if (total === 0) return notice.show(`全部文档中没有需要补录的「${wanted.text}」`);
     if (source !== 'panel' && total > 1) {
@@ -191,6 +195,7 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
       known?.requestKey === correctionRequestKey(request) && known.revision === documents.revision;
     const plan = isCurrent ? known : await planProjectCorrection(request, documents.activeBatchItem);
     lastCorrectionAnalysis = phase === 'preview' ? plan : null;
+    if (!isCurrent) tellOfIncomplete(plan.incomplete);
     if (phase === 'preview') return plan.summary;
     const summary = applyProjectCorrection(request, plan);
     await mapping.rebuildUnifiedMapping();

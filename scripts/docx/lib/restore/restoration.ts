@@ -37,7 +37,8 @@ export async function restoreDocx(
   const input = await readFile(inputPath);
   const parts = openPackage(input, { leavesOutUnused: true });
   const stats = await restorePackage(parts, plan);
-  if (stats.total_replacements > 0) await saveDocxPreservingParts(parts, outputPath);
+  // Without a replacement the file is handed back as it came, unless that is all that was asked for.
+  if (stats.total_replacements > 0 || stats.content_removed) await saveDocxPreservingParts(parts, outputPath);
   else if (resolve(inputPath) !== resolve(outputPath)) {
     await replaceFileAtomically(outputPath, input).catch((error) => {
       throw explainFileError(error, outputPath);
@@ -98,8 +99,8 @@ async function restorePackage(parts: PackageParts, plan: RestorePlan): Promise<D
   const furtherTokens = new Map([...plan.fallback].filter(([token]) => !words.has(token)));
   const done = new Set([body, ...headers, ...notes].map(({ part }) => part));
   stats.total_replacements += await restoreFurtherText(parts, still, furtherTokens, done);
-  // Without a replacement the file is handed back as it came.
-  if (still.hasRemoved && stats.total_replacements > 0) stats.content_removed = [LIVE_CONTENT];
+  const isAsked = stats.total_replacements > 0 || tokens.length === 0;
+  if (still.hasRemoved && isAsked) stats.content_removed = [LIVE_CONTENT];
   return stats;
 }
 

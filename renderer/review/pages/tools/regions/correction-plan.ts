@@ -57,13 +57,6 @@ export function planDocumentOcrCorrection(
   return {
     sameEntityIds,
     uncoveredMatches,
-    summary: {
-      scope: 'document',
-      checkedFileCount: 1,
-      skippedFileCount: 0,
-      conflictCount,
-      affectedCount,
-      ...counts,
-    },
+    summary: { scope: 'document', conflictCount, affectedCount, ...counts },
   };
 }

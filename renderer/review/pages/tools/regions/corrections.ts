@@ -31,7 +31,7 @@ interface Needs {
 }
 
 export function useCorrections(
-  { props, emit, findings, surface, notify, select }: ToolContext,
+  { props, findings, surface, notify, select }: ToolContext,
   { region, finder, onApplied }: Needs,
 ) {
   const toast = useToastStore();
@@ -159,7 +159,6 @@ export function useCorrections(
         const wanted = { text: request.correctedText, type: request.targetType };
         count += finder.addOccurrenceEntities(plan.uncoveredMatches, wanted, request.source).length;
       }
-      if (props.unifiedMode && !handler) emit('ocr-text-corrected');
       onApplied();
       if (!drawn) notify(`已修改 ${Math.max(1, count)} 处OCR识别结果`);
       else notify(count > 0 ? `已添加 ${count} 处敏感信息` : `“${drawn.text}”已在清单中，未新增敏感信息`);
