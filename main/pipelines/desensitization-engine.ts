@@ -17,7 +17,7 @@ import {
   type RuntimeRuleUpdate,
 } from '#main/engine/user-rules/runtime-rules.ts';
 import { resolveOcrCacheScopeSuffix } from '#main/ocr/engines/engine-service.ts';
-import { lookupOcrPagesForBuffer } from '#main/ocr/pages/detection-result-cache.ts';
+import { DetectionResultCache, lookupOcrPagesForBuffer } from '#main/ocr/pages/detection-result-cache.ts';
 import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
 import { SealCheckTask } from '#main/visual/checks/seal-check-task.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -155,6 +155,8 @@ export class DesensitizationEngine {
 
   async lookupOcrPagesForBuffer(bytes: Uint8Array): Promise<OcrPage[] | null> {
     const ocr = this.#services?.ocr;
+    // To ask for the engine at work starts programs, for which the user would wait.
+    if (DetectionResultCache.shared().stats().files === 0) return null;
     return lookupOcrPagesForBuffer(bytes, ocr && (await resolveOcrCacheScopeSuffix(ocr.engine)));
   }
 

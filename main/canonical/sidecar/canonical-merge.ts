@@ -203,7 +203,7 @@ function moveUnit(
 }
 
 /** Pages whose text layer was analysed: recognised text must not replace them. */
-function protectedPages(document: MaybeSidecar): number[] {
+export function protectedPages(document: MaybeSidecar): number[] {
   if (document?.extractionMeta?.pdfSourceVersion !== PDF_SOURCE_PIPELINE_VERSION) return [];
   return document.watermarks
     ? document.watermarks.pages.map((record) => record.pageNumber)

@@ -16,13 +16,20 @@ export interface CacheStats {
   maxBytes: number;
 }
 
+/** Each page of a document is stored with all those before it. */
+const bytesOfPages = new WeakMap<StoredOcrPage, number>();
+
+function estimateBytes(page: StoredOcrPage): number {
+  const { ocrText = '', lines = [], words = [], pictures = [] } = page;
+  let bytes = 256 + 2 * ocrText.length + 192 * (words.length + pictures.length);
+  for (const { text, charBoxes = [] } of [...lines, ...pictures.flatMap((picture) => picture.lines)])
+    bytes += 192 + 2 * text.length + 96 * charBoxes.length;
+  bytesOfPages.set(page, bytes);
+  return bytes;
+}
+
 export function estimateOcrPagesBytes(pages: readonly StoredOcrPage[]): number {
-  let bytes = 0;
-  for (const { ocrText = '', lines = [], words = [], pictures = [] } of pages) {
-    bytes += 256 + 2 * ocrText.length + 192 * (words.length + pictures.length);
-    for (const { text, charBoxes = [] } of [...lines, ...pictures.flatMap((picture) => picture.lines)])
-      bytes += 192 + 2 * text.length + 96 * charBoxes.length;
-  }
+  const bytes = pages.reduce((total, page) => total + (bytesOfPages.get(page) ?? estimateBytes(page)), 0);
   return Math.max(MIN_ESTIMATE, bytes);
 }
 
@@ -40,7 +47,8 @@ export class OcrDataCache {
   /** Pages that alone exceed the budget are not kept, and cost the other documents nothing. */
   set(key: string, pages: StoredOcrPage[]): void {
     this.delete(key);
-    if (estimateOcrPagesBytes(pages.map(withoutPictures)) > MAX_BYTES) return;
+    const isTooLong = (list: StoredOcrPage[]) => estimateOcrPagesBytes(list) > MAX_BYTES;
+    if (isTooLong(pages) && isTooLong(pages.map(withoutPictures))) return;
     this.#keep(key, pages);
     // Pictures only save the next run time, so they go before any page does.
     for (const [held, { pages: full }] of this.#entries) {

@@ -1,3 +1,4 @@
+import { getResourcesPath } from '#main/base/paths.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import type { DocxStructuredInput } from '#shared/docx/structured-input.ts';
@@ -8,7 +9,7 @@ export interface DocxAdapterShadow {
 
 /**
  * Converts a Word file to the common document form beside its detection, only to learn how well that works on
- * real files. It never disturbs the detection.
+ * real files. Only a development run does, and it never disturbs the detection.
  */
 export async function runDocxAdapterShadow(
   sidecar: DocxStructuredInput,
@@ -16,7 +17,7 @@ export async function runDocxAdapterShadow(
   bytes: Uint8Array,
   text: string,
 ): Promise<DocxAdapterShadow> {
-  if (!sidecar?.units?.length) return {};
+  if (getResourcesPath() || !sidecar?.units?.length) return {};
   try {
     // Loaded here: its schema checker is slow to load, and start-up doesn't need it.
     const { docxSidecarToSourceDocumentChecked } = await import('#main/canonical/docx-adapter.ts');

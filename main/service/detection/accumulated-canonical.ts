@@ -5,6 +5,7 @@ import { sha256 } from '#main/base/sha256.ts';
 import {
   mergeAccumulatedPdfOcrCanonical,
   mergeCanonicalDocumentsByPage,
+  protectedPages,
 } from '#main/canonical/sidecar/canonical-merge.ts';
 import { CanonicalDocumentBuilder } from '#main/canonical/sidecar/sidecar-builder.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
@@ -57,11 +58,14 @@ function addRecognizedPages(
   stored: CanonicalDocumentSidecar | undefined,
   replacePageNumbers: number[],
 ): CanonicalDocumentSidecar | undefined {
-  if (!ocrPages?.length) return document;
+  // Analysed pages keep their own text, which is nearly all of a long document.
+  const analysed = new Set([...protectedPages(document), ...protectedPages(stored)]);
+  const pages = ocrPages?.filter(({ pageNumber }) => !analysed.has(pageNumber)) ?? [];
+  if (pages.length === 0) return document;
   const recognized = CanonicalDocumentBuilder.fromPdfOcrPages({
     fileName,
     fileType: document?.fileType === 'scanned_pdf' ? 'scanned_pdf' : 'mixed',
-    pages: ocrPages.map((page) => ({ ...page, lines: page.lines ?? [] })) as Parameters<
+    pages: pages.map((page) => ({ ...page, lines: page.lines ?? [] })) as Parameters<
       typeof CanonicalDocumentBuilder.fromPdfOcrPages
     >[0]['pages'][number][],
   });

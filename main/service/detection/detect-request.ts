@@ -9,6 +9,7 @@ import type {
   SealCheckResult,
 } from '#bridge/contract/detection.ts';
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
+import { packUnits } from '#main/canonical/sidecar/pack-units.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { appendNerRuntimeLog } from '#main/engine/ner/ner-runtime-log.ts';
 import { toMinimalDetectionEntity } from '#main/entities/matches/minimal-entity.ts';
@@ -147,7 +148,7 @@ async function detectDocument(
     matches: matches.map(findingForPage),
     route: result.route,
     fileName: result.fileName,
-    canonicalDocument,
+    canonicalDocument: canonicalDocument && kind === 'pdf' ? packUnits(canonicalDocument) : canonicalDocument,
     ...missingPacksOf(state),
     ...(hasOnlyRules && { hasOnlyRules }),
     ...detailsOf(run),

@@ -25,6 +25,7 @@ import { installUnifiedExportGate } from '#shared/export-gate/export-gate.ts';
 import { maskableKindOf } from '#shared/file-kinds.ts';
 import { fittingName } from '#shared/fitting-name.ts';
 import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
+import { withAllUnits } from '#shared/pdf/packed-units.ts';
 import { isObject } from '#shared/unknown-values.ts';
 import { logChannelFailure } from '../detection/detect-request.ts';
 import { failureText } from '../failures/failure-answer.ts';
@@ -222,6 +223,7 @@ class ApplyRun {
     const { signal } = this.#controller;
     throwIfAborted(signal);
     const { sourceRefId, fileName } = source;
+    const { reviewCanonicalDocument: reviewed } = request;
     const origin = state.legacyOfficeBySource.get(sourceRefId);
     const record = state.registry.get(sourceRefId);
     return {
@@ -232,7 +234,9 @@ class ApplyRun {
       source,
       sourcePath: source.filePath ?? origin?.originalSourcePath ?? state.unlockedSourcePaths.get(sourceRefId),
       legacyOffice: origin ?? record?.legacyOffice ?? legacyOfficeOf(fileName),
-      canonicalDocument: state.canonicalDocumentsBySource.get(sourceRefId),
+      canonicalDocument: reviewed
+        ? withAllUnits(reviewed)
+        : state.canonicalDocumentsBySource.get(sourceRefId),
       ocrPages: state.ocr?.pages.get(ocrPagesKey(sourceRefId)),
       docxPictures: record?.docxPictures,
       capabilities: state.capabilities,

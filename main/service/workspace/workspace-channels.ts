@@ -1,12 +1,16 @@
-import type { WorkspaceSaveRequest } from '#bridge/contract/workspace.ts';
+import type { OpenedProject, WorkspaceSaveRequest } from '#bridge/contract/workspace.ts';
 import { handle } from '#main/base/channels.ts';
+import { packUnits } from '#main/canonical/sidecar/pack-units.ts';
 import type { WorkspaceRecoveryStore } from '#main/storage/workspace/recovery/recovery-store.ts';
 import type { QavTransferService } from '#main/storage/workspace/transfer-service.ts';
 import type { WorkspaceService } from '#main/storage/workspace/workspace-service.ts';
 import { revealFile } from '#platform/shell-actions.ts';
 import type { AppPage } from '#platform/types.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
-import { isOneOf, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { withAllUnits } from '#shared/pdf/packed-units.ts';
+import { type Fields, isOneOf, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import type { WorkspaceSnapshot } from '#shared/workspace/snapshot.ts';
 import { isSameFile } from '../export/output/output-file.ts';
 import { answerInEnvelope } from '../failures/envelope.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
@@ -37,6 +41,20 @@ async function withPath<Data>(
 ): Promise<Data | null> {
   const filePath = await choice;
   return filePath === null ? null : use(filePath);
+}
+
+/** Files hold the units of their PDFs as they are, and recovery points as the page carries them. */
+function changePdfs(snapshot: WorkspaceSnapshot | undefined, change: typeof packUnits): void {
+  for (const { fileKind, detection } of snapshot?.documents ?? []) {
+    const stored = detection.canonicalDocument;
+    if (fileKind !== 'pdf' || !stored) continue;
+    stored.data = change(stored.data as unknown as CanonicalDocumentSidecar) as unknown as Fields;
+  }
+}
+
+function forPage<Project extends OpenedProject>(project: Project): Project {
+  changePdfs(project.snapshot, packUnits);
+  return project;
 }
 
 export interface WorkspaceSaving {
@@ -73,7 +91,7 @@ function registerOpening(service: WorkspaceService): void {
     return read(target);
   }
   const open = (page: AppPage, filePath: string) =>
-    offeringMigration(page, filePath, (path) => service.open(path));
+    offeringMigration(page, filePath, async (path) => forPage(await service.open(path)));
 
   handle('workspace:list-recent', () => answer(() => service.listRecent()));
   handle('workspace:forget-recent', (_page, request) =>
@@ -105,6 +123,7 @@ function registerSaving(service: WorkspaceService, recovery: WorkspaceRecoverySt
   async function trackWorkspaceWrite(request: WorkspaceSaveRequest) {
     running += 1;
     try {
+      changePdfs(request.snapshot, withAllUnits);
       const saved = await service.save(request);
       // A plain file leaves the page its references, which may lead into the recovery point.
       if (saved.sourceRefs)
@@ -135,7 +154,9 @@ function registerSaving(service: WorkspaceService, recovery: WorkspaceRecoverySt
 function registerRecovery(recovery: WorkspaceRecoveryStore): void {
   handle('workspace:list-recoveries', () => answer(() => recovery.list()));
   handle('workspace:list-recovery-prompts', () => answer(() => recovery.listPromptCandidates()));
-  handle('workspace:open-recovery', (_page, request) => answer(() => recovery.open(request?.projectId)));
+  handle('workspace:open-recovery', (_page, request) =>
+    answer(async () => forPage(await recovery.open(request?.projectId))),
+  );
   handle('workspace:send-recovery-parts', (_page, request) =>
     answerNull(async () => recovery.takeParts(request)),
   );
@@ -162,7 +183,7 @@ function registerTransfer(service: WorkspaceService, transfer: QavTransferServic
       const password = trimmedTextOf(request?.transferPassword);
       if (!password) throw codedError('QAV_TRANSFER_PASSWORD_REQUIRED', '请输入传输密码');
       return withPath(chooseFile(page, '选择 QAV 传输副本', TRANSFER_COPIES), async (path) =>
-        service.openTransientV2Reader(await transfer.openTransferCopy(path, password)),
+        forPage(await service.openTransientV2Reader(await transfer.openTransferCopy(path, password))),
       );
     }),
   );

@@ -156,6 +156,13 @@ export interface PdfRegionEvidence {
   resolved?: boolean;
 }
 
+/** Neighbours in the document that lie on one page. */
+export interface PackedUnits {
+  pageNumber?: number;
+  /** Their JSON, deflated, in Base64. */
+  content: string;
+}
+
 export interface CanonicalDocumentSidecar {
   schemaVersion: string;
   fileName?: string;
@@ -165,6 +172,8 @@ export interface CanonicalDocumentSidecar {
   /** For each character of normalizedText, its offset in text. */
   offsetMap?: number[];
   units: CanonicalSidecarUnit[];
+  /** In place of the units, while the page carries the document. */
+  packedUnits?: PackedUnits[];
   pages?: CanonicalSidecarPage[];
   extractionMeta: CanonicalExtractionMeta;
   warnings?: string[];

@@ -11,6 +11,7 @@ import {
   type PdfRegionEvidence,
   type RegionAmountSpan,
 } from './canonical-sidecar.ts';
+import { pageOfUnit, withAllUnits } from './packed-units.ts';
 import {
   charBoxFromRect,
   isRegionAmountText,
@@ -44,9 +45,10 @@ export function mergePdfRegionEvidence(
     return pendingDocument(records);
   }
 
+  const whole = withAllUnits(document);
   const copy: CanonicalDocumentSidecar = {
-    ...document,
-    units: document.units.map((unit) => ({
+    ...whole,
+    units: whole.units.map((unit) => ({
       ...unit,
       anchors: (unit.anchors ?? []).map((anchor) => ({ ...anchor })),
     })),
@@ -106,7 +108,7 @@ function placeAmount(document: CanonicalDocumentSidecar, entry: PdfRegionEvidenc
   );
   const touched = document.units.filter(
     (unit) =>
-      pageOf(unit) === entry.pageNumber && rectsOf(unit).some((rect) => regionOverlap(rect, area) > 0),
+      pageOfUnit(unit) === entry.pageNumber && rectsOf(unit).some((rect) => regionOverlap(rect, area) > 0),
   );
   if (touched.length === 0) {
     insertUnit(document, entry, area);
@@ -122,10 +124,6 @@ function placeAmount(document: CanonicalDocumentSidecar, entry: PdfRegionEvidenc
     return true;
   }
   return false;
-}
-
-function pageOf(unit: CanonicalSidecarUnit): number | undefined {
-  return unit.pageNumber ?? unit.anchors[0]?.pageNumber;
 }
 
 function rectsOf(unit: CanonicalSidecarUnit): Rect[] {
@@ -311,7 +309,7 @@ function endOfPage(document: CanonicalDocumentSidecar, pageNumber: number): numb
   let end = -1;
   let next = document.text.length;
   for (const unit of document.units) {
-    const page = pageOf(unit) ?? 0;
+    const page = pageOfUnit(unit) ?? 0;
     if (page === pageNumber) end = Math.max(end, unit.globalEnd);
     else if (page > pageNumber) next = Math.min(next, unit.globalStart);
   }

@@ -26,11 +26,8 @@ export async function prepareImage(task: ApplyTask): Promise<PreparedOutput> {
   assertAllEntitiesLocated(request.matches, '图片导出');
   const { maskStyle, emptyIntersectionContext, keptMatches = [] } = request;
   const matches = request.enablePseudonymization ? assignPseudonyms(request.matches) : request.matches;
-  const check = await checkPaint(
-    task,
-    request.reviewCanonicalDocument ?? canonicalDocument ?? linesOf(ocrPages),
-    matches,
-    () => keptMatches.flatMap(maskRegionsOf),
+  const check = await checkPaint(task, canonicalDocument ?? linesOf(ocrPages), matches, () =>
+    keptMatches.flatMap(maskRegionsOf),
   );
   const options: ImageMaskOptions = { maskStyle, cancelSignal: signal, findOpen: check.findOpen };
 

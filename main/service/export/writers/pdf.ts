@@ -50,11 +50,8 @@ export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
   const pseudonymTable = await savePseudonymTable(task, matches);
   const { request, canonicalDocument, ocrPages } = task;
   const kept = groupMasksByPage(request.keptMatches ?? []);
-  const check = await checkPaint(
-    task,
-    request.reviewCanonicalDocument ?? canonicalDocument ?? linesOf(ocrPages),
-    matches,
-    (pageNumber, size) => boxesOnPage(kept.get(pageNumber) ?? [], pageNumber, size),
+  const check = await checkPaint(task, canonicalDocument ?? linesOf(ocrPages), matches, (pageNumber, size) =>
+    boxesOnPage(kept.get(pageNumber) ?? [], pageNumber, size),
   );
   const pdf = await renderSecurePdf(task, matches, check.findOpen);
   return {
@@ -120,8 +117,7 @@ function reviewedPdf({ request, canonicalDocument }: ApplyTask, isTextExport: bo
   const deletedPages = request.deletedPageNumbers ?? [];
   const matches = request.matches.filter((match) => !(match as { deleted?: unknown }).deleted);
   const text = textOf(request.reviewDocumentText);
-  const candidate = request.reviewCanonicalDocument ?? canonicalDocument;
-  const selection = selectRichestCanonicalDocument([{ document: candidate, source: 'review' }], {
+  const selection = selectRichestCanonicalDocument([{ document: canonicalDocument, source: 'review' }], {
     sourceText: text,
   });
   const document = selection.document ?? undefined;

@@ -162,11 +162,11 @@ async function written(
     pdfType,
     deletedPageNumbers: [1],
     reviewDocumentText: document.text,
-    reviewCanonicalDocument: document,
     _nonInteractiveSave: true,
   };
   const task = {
     request,
+    canonicalDocument: document,
     fileName: 'a.pdf',
     source: { buffer: Buffer.from(pdf) },
     signal: new AbortController().signal,

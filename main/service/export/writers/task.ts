@@ -33,7 +33,7 @@ export interface ApplyTask {
   readonly sourcePath?: string;
   /** Of a source that came as ".doc" or ".wps" and is a DOCX since. */
   readonly legacyOffice?: LegacyOfficeSource;
-  /** What detection found out about the source's text. */
+  /** What detection found out about the source's text, as it was reviewed. */
   readonly canonicalDocument?: CanonicalDocumentSidecar;
   /** What was recognised on its pages, with the places of the characters. */
   readonly ocrPages?: readonly StoredOcrPage[];

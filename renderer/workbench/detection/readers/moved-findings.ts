@@ -1,9 +1,9 @@
 // A run over some pages of a PDF writes all of them anew, with other line breaks, and the text of its own pages may be
 // another. What the review found on the other pages has to follow.
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { anchorPdfEntitiesToCanonical } from '#renderer/workbench/kinds/readers/canonical-anchors.ts';
+import { placesInCanonical } from '#renderer/workbench/kinds/readers/canonical-anchors.ts';
 import { countBefore } from '#shared/count-before.ts';
-import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { compactText } from '#shared/pdf/compact-text.ts';
 
@@ -43,6 +43,7 @@ export function moveFindings<Entity extends ReviewEntity>(
 ): Entity[] {
   if (!document?.text || document.text === before) return [...entities];
   const move = moverBetween(before, document.text);
+  const placeOf = placesInCanonical(document);
   return entities.map((entity) => {
     const { text, original = text, startOffset, endOffset } = entity;
     if (startOffset < 0) return entity;
@@ -50,10 +51,7 @@ export function moveFindings<Entity extends ReviewEntity>(
     // What the run itself has streamed counts in the text of the run.
     const isOfText = compactText(before.slice(startOffset, endOffset)) === compactText(original);
     if (moved && isOfText) return { ...entity, startOffset: moved.start, endOffset: moved.end };
-    const [{ position }] = anchorPdfEntitiesToCanonical(
-      [{ ...entity, original } as unknown as PIIMatch],
-      document,
-    );
+    const position = placeOf({ ...entity, original });
     const place = position.end > 0 ? position : (moved ?? position);
     return { ...entity, startOffset: place.start, endOffset: place.end };
   });

@@ -17,7 +17,7 @@ function assessAiDeliveryReadiness(item: BatchItem): string | undefined {
   if (sheetDraftOf(item)?.automaticDetectionIncomplete)
     return '表格尚未完成自动识别，请先人工审查；本文件不自动交付 AI';
   if (!pageDraftOf(item)) return undefined;
-  if (!item.documentText.trim() || !item.canonicalDocument?.units.length)
+  if (!item.documentText.trim() || !item.canonicalDocument?.text.trim())
     return '未取得完整的可审查文本，本文件不自动交付 AI';
   if (unreadKeptPagesOf(item).length === 0) return undefined;
   return item.fileKind === 'image'

@@ -2,10 +2,12 @@ import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { withAllUnits } from '#shared/pdf/packed-units.ts';
 
 const pagesOfDocuments = new WeakMap<CanonicalDocumentSidecar, readonly OcrCachePage[]>();
 
-function pagesOf({ units, pages: sizes = [] }: CanonicalDocumentSidecar): OcrCachePage[] {
+function pagesOf(document: CanonicalDocumentSidecar): OcrCachePage[] {
+  const { units, pages: sizes = [] } = withAllUnits(document);
   const read = units.filter(({ structure, anchors }) => structure?.ocr && anchors[0]?.rects?.length);
   return [...groupBy(read, ({ pageNumber = 1 }) => pageNumber)].map(([pageNumber, lines]) => {
     const size = sizes.find((page) => page.pageNumber === pageNumber);

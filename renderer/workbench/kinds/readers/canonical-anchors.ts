@@ -4,8 +4,8 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { intersectionArea, scaleRect } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
-import { groupBy } from '#shared/group-by.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
+import { unitsOnPage } from '#shared/pdf/packed-units.ts';
 import { locateSourceBlockSpan } from '#shared/pdf/span-location.ts';
 
 /** Another finding's offsets would give it that one's role and context. */
@@ -26,16 +26,15 @@ function placesUnder(box: Rect, text: string, unit: CanonicalSidecarUnit) {
   return places;
 }
 
-export function anchorPdfEntitiesToCanonical(
-  matches: readonly PIIMatch[],
-  document: CanonicalDocumentSidecar | null,
-): PIIMatch[] {
-  if (!document?.units.length) return [...matches];
-  const unitsByPage = groupBy(document.units, (unit) => unit.pageNumber ?? unit.anchors[0]?.pageNumber);
+/** Each page is opened once. */
+export function placesInCanonical(
+  document: CanonicalDocumentSidecar,
+): (match: Pick<PIIMatch, 'type' | 'original' | 'pageNumber' | 'meta'>) => TextSpan {
+  const unitsByPage = new Map<number, CanonicalSidecarUnit[]>();
   const pages = new Map(document.pages?.map((page) => [page.pageNumber, page]));
   const scaleOf = (page = 0, picture = 0) => (page > 0 && picture > 0 ? page / picture : 1);
 
-  function positionOf(match: PIIMatch): TextSpan {
+  return (match) => {
     const { original, meta } = match;
     const [box] = matchBoxes(match);
     if (!box || !original) return NOWHERE;
@@ -46,10 +45,19 @@ export function anchorPdfEntitiesToCanonical(
       scaleOf(page?.width, meta.ocrImageWidth),
       scaleOf(page?.height, meta.ocrImageHeight),
     );
-    const places = (unitsByPage.get(pageNumber) ?? []).flatMap((unit) => placesUnder(scaled, original, unit));
+    const units = unitsByPage.get(pageNumber) ?? unitsOnPage(document, pageNumber);
+    unitsByPage.set(pageNumber, units);
+    const places = units.flatMap((unit) => placesUnder(scaled, original, unit));
     const [best] = places.sort((a, b) => b.area - a.area);
     return best ? { start: best.start, end: best.end } : NOWHERE;
-  }
+  };
+}
 
-  return matches.map((match) => ({ ...match, position: positionOf(match) }));
+export function anchorPdfEntitiesToCanonical(
+  matches: readonly PIIMatch[],
+  document: CanonicalDocumentSidecar | null,
+): PIIMatch[] {
+  if (!document?.text) return [...matches];
+  const placeOf = placesInCanonical(document);
+  return matches.map((match) => ({ ...match, position: placeOf(match) }));
 }

@@ -1,6 +1,7 @@
 // Reads a PDF page by page: its own text, and the text in its pictures, as one record for each page.
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { PdfOcrOutcome } from '#bridge/contract/pdf-detection.ts';
+import { getResourcesPath } from '#main/base/paths.ts';
 import { runNormalizationDualRunShadow } from '#main/canonical/normalization-dual-run.ts';
 import { assemblePdfPageLayoutAware } from '#main/canonical/pdf/page-assembly.ts';
 import { mergeOcrLinesIntoPdfPage, type PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
@@ -373,7 +374,9 @@ function assemble(fused: PdfSourcePage, stats: PdfSourceStats): PdfSourcePage {
   return fused;
 }
 
+/** Reads all pages a second time, for counters that only a developer looks at. */
 function recordNormalisation(fused: PdfSourcePage[], final: PdfSourcePage[], stats: PdfSourceStats): void {
+  if (getResourcesPath()) return;
   try {
     const { totals, conformancePassed } = runNormalizationDualRunShadow(
       fused,

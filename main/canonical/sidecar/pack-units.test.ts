@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
+import { unitsOnPage, withAllUnits } from '#shared/pdf/packed-units.ts';
+import { packUnits } from './pack-units.ts';
+
+test('the units of a PDF come back as they were, one page or all', () => {
+  const unit = (text: string, pageNumber?: number) => ({ text, pageNumber, anchors: [{ pageNumber: 2 }] });
+  const units = [unit('原告𠮷野', 1), unit('住北京', 1), unit('被告'), unit('第一页的金额', 1)];
+  const document = { text: '原告𠮷野', units } as unknown as CanonicalDocumentSidecar;
+  const packed = JSON.parse(JSON.stringify(packUnits(document))) as CanonicalDocumentSidecar;
+  expect(packed.units).toEqual([]);
+  expect(withAllUnits(packed)).toEqual(document);
+  for (const carried of [packed, document]) {
+    expect(unitsOnPage(carried, 1).map(({ text }) => text)).toEqual(['原告𠮷野', '住北京', '第一页的金额']);
+    expect(unitsOnPage(carried, 2).map(({ text }) => text)).toEqual(['被告']);
+  }
+  // A recovery point brings it packed already.
+  expect(packUnits(packed)).toBe(packed);
+});
