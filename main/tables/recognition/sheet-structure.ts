@@ -194,8 +194,9 @@ function holdsValues(cells: readonly SheetCell[], sampleBelow: () => readonly Sh
 
 /** 微信 | lanfeng88 | 电话 | 86712345 in a form: above or below its labels stand others, where a list has its values. */
 function isOfForm(cells: readonly SheetCell[], around: readonly (readonly SheetCell[])[]): boolean {
-  // 海州建设有限公司 ends as a heading may.
-  const isWord = (cell: SheetCell) => isColumnWord(cell) && !isRegisteredName(cell.text);
+  // 海州建设有限公司 ends as a heading may, and 官网价3999 has its value.
+  const isWord = (cell: SheetCell) =>
+    isColumnWord(cell) && !isRegisteredName(cell.text) && !/\d/.test(cell.text);
   // Nearly every row ends here.
   if (cells.length <= 2 || !isWord(cells[0])) return false;
   const labels = cells.filter(isWord);

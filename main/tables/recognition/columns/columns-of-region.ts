@@ -18,9 +18,9 @@ function titlesAbove(rows: Rows, first: number): string[] {
   const titles: string[] = [];
   for (let row = first - 1; row >= Math.max(0, first - ROWS_OF_TITLES); row--) {
     const cells = rows.get(row) ?? [];
-    // The values of another table, for which its titles and headings speak
-    if (cells.some(isNumber)) break;
-    if (cells.length <= 2) titles.push(...cells.map(({ text }) => text));
+    // 项目 | 收费金额 above the values of another table speaks for that one.
+    const isHeading = cells.length === 2 && row + 1 < first && rows.get(row + 1)?.some(isNumber);
+    if (cells.length <= 2 && !isHeading) titles.push(...cells.map(({ text }) => text));
   }
   return titles;
 }
