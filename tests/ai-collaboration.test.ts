@@ -1,5 +1,5 @@
 // An outside assistant works on the documents of this machine, and never learns whom they are about.
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { extractDocxText } from '#main/aicollab/jobs/docx-text.ts';
@@ -148,4 +148,27 @@ test('what the user corrects in a delivered folder reaches the assistant, also w
   const names = readdirSync(join(stage.outputs, '脱敏')).join();
   expect(names).toContain(`${String(kept).slice(-8)}_v2`);
   expect(names).not.toContain(`${String(kept).slice(-8)}_v1`);
+
+  // Nor is it too late after another start.
+  const { slotPath } = await stage.assistant.ask('receive_sanitized_document', { job_id: kept });
+  writeFileSync(String(slotPath), '汉族');
+  await stage.user.presses('退出批量审查');
+  await stage.user.noLongerSees('退出批量审查');
+  await stage.restart();
+  // An earlier review was closed without a file of its own.
+  await stage.user.sees('发现可恢复的审查记录');
+  await stage.app.page.keyboard.press('Escape');
+  await stage.user.presses('文档脱敏');
+  await stage.user.presses('审查记录');
+  await stage.user.presses('审查保存时间');
+  await stage.user.entersPassword(PASSWORD);
+  await stage.user.sees('脱敏稿已交付 WorkBuddy');
+  await stage.user.presses('乙函');
+  await stage.user.addsText('汉族');
+  await stage.user.presses('重新交付给 WorkBuddy');
+  await stage.user.sees('更正前的旧稿已删除');
+  expect(existsSync(String(slotPath))).toBe(false);
+  const corrected = await stage.assistant.ask('receive_sanitized_document', { job_id: kept });
+  const { exchangePath } = fieldsOf(corrected.sanitizedArtifact);
+  expect(extractDocxText(readFileSync(String(exchangePath)))).not.toContain('汉族');
 });

@@ -47,6 +47,7 @@ const USUAL_ANSWERS: BackEnd = {
   'desensitization:release-sources': () => ({ success: true, released: 1, removedEngineCaches: 0 }),
   'desensitization:find-known-names': ({ texts, known }) => doAtOnce(findKnownNames(texts, known)),
   'desensitization:find-names-in-file-names': () => [],
+  'ai-collab:list-pending': () => [],
   'desensitization:cancel': ({ requestId }) => ({ success: true, canceled: true, requestId }),
 };
 

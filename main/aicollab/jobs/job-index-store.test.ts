@@ -170,6 +170,27 @@ test('a key that cannot be had is no damage: nothing is replaced', async () => {
   expect(await preserved()).toEqual([]);
 });
 
+test('a long list forgets the jobs that were over first, and a batch only as a whole', async () => {
+  const { open } = await openTestIndex();
+  const job = (number: number, changes: Partial<AiCollabJob> = {}) =>
+    testJob(number, { state: 'completed', documentNames: ['案'.repeat(1000)], ...changes });
+  const now = new Date().toISOString();
+  const parentJobId = testJob(1).jobId;
+  // Room for two of them beside a new one.
+  const store = open(8 * 7000);
+  const batch = [
+    job(1, { state: 'sanitized_artifact_ready', updatedAt: now }),
+    job(2, { parentJobId, state: 'round_completed' }),
+  ];
+  expect(await store.createMany(batch)).toEqual([]);
+  expect(await store.createMany([job(3), job(4, { state: 'failed' })])).toEqual([]);
+  const idOf = (number: number) => testJob(number).jobId;
+  expect(await store.createMany([job(5, { updatedAt: now })])).toEqual([3, 4].map(idOf));
+  // Its assistant has never come back.
+  await store.update(job(1, { state: 'analyzing_by_ai' }));
+  expect(await store.createMany([job(6)])).toEqual([2, 1].map(idOf));
+});
+
 test('after the key file was lost, the records of the old key are kept aside and the store goes on', async () => {
   const { open, path, preserved, loseKeys } = await openTestIndex();
   const store = open();

@@ -10,12 +10,17 @@ import type { AiJobIndexStatus } from '#shared/aicollab/connectors.ts';
 import { JOB_ID, SESSION_ID } from '#shared/aicollab/job-ids.ts';
 import { AI_COLLAB_JOB_STATES, type AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import { CodedError, codeOf } from '#shared/errors.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { fieldsOf, isOneOf, isRecord, textOf } from '#shared/unknown-values.ts';
 import type { AiCollabJob } from './job.ts';
 
 const OBJECT_TYPE = 'ai-collab-index';
 const OBJECT_ID = 'ai-collab:jobs';
 const CAPACITY_BYTES = 64 * 1024 ** 2;
+/** Each change writes the whole list. Beyond this part of what it can hold, the oldest jobs that are over go. */
+const KEPT_PART = 1 / 8;
+/** Most assistants answer in their own window, and never say that they are done. */
+const LEFT_ALONE_MS = 90 * 24 * 3600 * 1000;
 
 const RECOVERY_REQUIRED = {
   code: 'AI_JOB_INDEX_RECOVERY_REQUIRED',
@@ -45,6 +50,7 @@ const UNREADABLE_CODES = [
 const KEY_IS_GONE = 'KEY_HIERARCHY_SLOT_INVALID';
 
 const ENDED: readonly AiCollabJobState[] = ['cancelled_by_user', 'failed', 'completed'];
+const FORGETTABLE: readonly AiCollabJobState[] = [...ENDED, 'round_completed'];
 const WITH_A_RESULT: readonly AiCollabJobState[] = [
   'validating_ai_result',
   'waiting_for_restore_approval',
@@ -58,6 +64,7 @@ interface StoredJob {
   jobId: string;
   state: AiCollabJobState;
   updatedAt: string;
+  parentJobId?: string;
   json: Buffer;
 }
 
@@ -86,15 +93,18 @@ export class AiJobIndexStore {
     await this.createMany([job]);
   }
 
-  /** All of them or none. */
-  async createMany(added: readonly AiCollabJob[]): Promise<void> {
+  /** All of them or none. Answers the ids of those that were forgotten for them. */
+  async createMany(added: readonly AiCollabJob[]): Promise<string[]> {
     const stored = added.map(toStoredJob);
+    let forgotten: string[] = [];
     await this.#change((jobs) => {
+      forgotten = forgetOldest(jobs, this.#capacityBytes * KEPT_PART);
       for (const job of stored) {
         if (jobs.has(job.jobId)) throw new Error('JOB_ALREADY_EXISTS');
         jobs.set(job.jobId, job);
       }
     });
+    return forgotten;
   }
 
   async get(jobId: string): Promise<AiCollabJob | undefined> {
@@ -309,8 +319,8 @@ function parseJson(bytes: Buffer): unknown {
 /** Also for what is about to be written: one faulty job would make the whole index unreadable. */
 function toStoredJob(job: unknown): StoredJob {
   if (!isSoundJob(job)) throw invalidIndex();
-  const { jobId, state, updatedAt } = job;
-  return { jobId, state, updatedAt, json: Buffer.from(JSON.stringify(job)) };
+  const { jobId, state, updatedAt, parentJobId } = job;
+  return { jobId, state, updatedAt, parentJobId, json: Buffer.from(JSON.stringify(job)) };
 }
 
 function toJob({ json }: StoredJob): AiCollabJob {
@@ -346,10 +356,39 @@ function* indexJson(jobs: StoredJobs): Generator<Buffer> {
   yield INDEX_END;
 }
 
-function checkSize(jobs: StoredJobs, capacityBytes: number): void {
+function sizeOf(jobs: StoredJobs): number {
   let size = 0;
   for (const part of indexJson(jobs)) size += part.length;
-  if (size > capacityBytes) {
+  return size;
+}
+
+function isForgettable({ state, updatedAt }: StoredJob): boolean {
+  return FORGETTABLE.includes(state) || Date.now() - Date.parse(updatedAt) > LEFT_ALONE_MS;
+}
+
+/** A batch goes with all its documents. */
+function forgetOldest(jobs: Map<string, StoredJob>, keptBytes: number): string[] {
+  let left = sizeOf(jobs) - keptBytes;
+  if (left <= 0) return [];
+  const batches = groupBy(
+    [...jobs.values()].sort(newestFirst),
+    ({ jobId, parentJobId = jobId }) => parentJobId,
+  );
+  const forgotten: string[] = [];
+  for (const batch of [...batches.values()].reverse()) {
+    if (left <= 0) break;
+    if (!batch.every(isForgettable)) continue;
+    for (const { jobId, json } of batch) {
+      jobs.delete(jobId);
+      forgotten.push(jobId);
+      left -= json.length;
+    }
+  }
+  return forgotten;
+}
+
+function checkSize(jobs: StoredJobs, capacityBytes: number): void {
+  if (sizeOf(jobs) > capacityBytes) {
     throw new CodedError('AI_JOB_INDEX_FULL', '协作任务记录已达到容量上限，请联系支持处理；现有记录保留');
   }
 }

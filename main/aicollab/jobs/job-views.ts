@@ -116,9 +116,10 @@ function optionsFor(options: AiCollabRedactionOptions, renderer: boolean): AiCol
   };
 }
 
-/** The documents that the assistant named, if it did. */
-export function requestedPathsOf({ requestedSourcePaths, requestedSourcePath }: AiCollabJob): string[] {
-  return requestedSourcePaths ?? (requestedSourcePath ? [requestedSourcePath] : []);
+/** The documents that the assistant named, if it did. Once one was handed over, its own path is all that is left. */
+export function requestedPathsOf(job: AiCollabJob): string[] {
+  const path = job.requestedSourcePath ?? job.originalPath;
+  return job.requestedSourcePaths ?? (path ? [path] : []);
 }
 
 function sourceRequestOf(job: AiCollabJob): AiCollabJobView['sourceRequest'] {

@@ -28,6 +28,7 @@ import {
 } from './page-updates.ts';
 import { listPendingForRenderer } from './pending-tasks.ts';
 import { finishBatchExportOnce } from './release/batch-export.ts';
+import { withCopies } from './release/former-copies.ts';
 import { prepareExportOnce } from './release/prepared-export.ts';
 import { type ExportRelease, releaseExportOnce } from './release/release-export.ts';
 import { continueReviewOnce } from './restore/continue-review.ts';
@@ -46,6 +47,7 @@ import {
 } from './restore/restore-recovery.ts';
 import { type RestoreRequestAnswer, requestRestoreOnce } from './restore/restore-request.ts';
 import { type RestoreCompletion, waitForRestoreCompletion } from './restore/wait-for-restore.ts';
+import { takenPseudonyms } from './results/own-matter.ts';
 import { allocateSlotOnce, type ResultSlot } from './results/result-slots.ts';
 import { type ResultSubmission, submitResultOnce } from './results/submit-result.ts';
 import { type ConfigurationAnswer, getConfigurationCatalog } from './start/configuration-catalogue.ts';
@@ -149,7 +151,8 @@ export class AiCollabService {
   async openTaskFromRenderer(jobId: string): Promise<AiCollabJobView> {
     const job = await this.#desk.store.get(textOf(jobId));
     if (!job) throw new AiCollabError('JOB_NOT_AVAILABLE', '任务不存在');
-    return this.#desk.projectWithDocuments(job, { renderer: true });
+    const view = await this.#desk.projectWithDocuments(job, { renderer: true, exchangePath: true });
+    return { ...(await withCopies(view)), takenPseudonyms: await takenPseudonyms(this.#desk, job) };
   }
 
   listPendingForRenderer(): Promise<AiCollabJobView[]> {

@@ -1,5 +1,6 @@
 // What every operation on a job shares: one operation at a time for a job, who may touch it, and saving it so that the
 // page and waiting assistants hear of it.
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
 import type { McpAutomationSettings } from '#shared/aicollab/connectors.ts';
@@ -12,7 +13,7 @@ import { normalizeAiCollabErrorCode } from '../jobs/error-codes.ts';
 import type { AiCollabJob } from '../jobs/job.ts';
 import { AiCollabError } from '../jobs/job-error.ts';
 import type { AiJobIndexStore } from '../jobs/job-index-store.ts';
-import { projectJob } from '../jobs/job-views.ts';
+import { projectJob, type ViewOptions } from '../jobs/job-views.ts';
 
 const LONGEST_WAIT_S = 45;
 const REMEMBERED_STATES = 512;
@@ -61,6 +62,8 @@ export interface JobDeskSetup {
   onJobChanged(view: AiCollabJobView): void;
   dependencies: JobServiceDependencies;
 }
+
+type JobIds = Pick<AiCollabJob, 'jobId' | 'parentJobId'>;
 
 /** An assistant's answer about a job; "wait" says whether to ask again. */
 export type WaitedView = AiCollabJobView & { wait?: { timedOut: boolean; retry: boolean } };
@@ -159,8 +162,9 @@ export class JobDesk {
 
   /** For new jobs, which nobody waits for yet. */
   async add(jobs: readonly AiCollabJob[]): Promise<void> {
-    await this.store.createMany(jobs);
+    const forgotten = await this.store.createMany(jobs);
     for (const job of jobs) this.recordJob(job);
+    for (const jobId of forgotten) await this.clearFolders({ jobId });
   }
 
   announce(view: AiCollabJobView): void {
@@ -223,10 +227,7 @@ export class JobDesk {
     return childJobIds?.length ? this.store.getMany(childJobIds) : [];
   }
 
-  async projectWithDocuments(
-    job: AiCollabJob,
-    options: { renderer?: boolean } = {},
-  ): Promise<AiCollabJobView> {
+  async projectWithDocuments(job: AiCollabJob, options: ViewOptions = {}): Promise<AiCollabJobView> {
     const view = projectJob(job, options);
     if (!job.childJobIds?.length) return view;
     const children = await this.childrenOf(job);
@@ -322,6 +323,31 @@ export class JobDesk {
   exchangeFolder(jobId: string, ...parts: string[]): string {
     return join(this.root, 'exchange', jobId, ...parts);
   }
+
+  /** In which the copy that a restore reads is kept from the assistant. */
+  restoreFolder(jobId: string): string {
+    return join(this.root, 'private-restore-input', jobId);
+  }
+
+  /**
+   * Assistants read the exchange area without asking: what was corrected or called off must not stay there, nor what
+   * they have made of it, alone or with the rest of its batch.
+   */
+  async clearExchange({ jobId, parentJobId }: JobIds): Promise<void> {
+    await removeFolder(this.exchangeFolder(jobId));
+    if (parentJobId) await removeFolder(this.exchangeFolder(parentJobId));
+  }
+
+  /** For the end of a job. */
+  async clearFolders(job: JobIds): Promise<void> {
+    await this.clearExchange(job);
+    await removeFolder(this.restoreFolder(job.jobId));
+  }
+}
+
+/** One that cannot be removed now, because somebody has a file of it open, goes when the job is forgotten. */
+async function removeFolder(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true }).catch(() => undefined);
 }
 
 export function touch(job: AiCollabJob): void {

@@ -25,7 +25,6 @@ import { safeResultName } from '../jobs/result-names.ts';
 import type { JobDesk } from './job-desk.ts';
 import { findFormerCopies } from './release/former-copies.ts';
 import { withdrawExport } from './release/prepared-export.ts';
-import { withdrawArtifacts } from './release/write-artifact.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
 
 const MAX_OPEN_POINTS = 20;
@@ -158,7 +157,7 @@ export async function failOnce(desk: JobDesk, jobId: string, failureCode: unknow
   // It may have been the correction that failed.
   delete job.artifact;
   const view = await saved(desk, job);
-  await withdrawArtifacts(desk, job);
+  await desk.clearFolders(job);
   const formerCopies = await findFormerCopies(job);
   return { ...view, ...(formerCopies.length > 0 && { formerCopies }) };
 }
@@ -174,7 +173,7 @@ export async function cancelOnce(desk: JobDesk, jobId: string): Promise<AiCollab
   await desk.saveAll(cancelled);
   for (const one of cancelled) {
     await withdrawExport(desk, one);
-    await withdrawArtifacts(desk, one);
+    await desk.clearFolders(one);
   }
   return projectJob(job, { renderer: true });
 }

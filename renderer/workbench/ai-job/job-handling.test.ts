@@ -86,6 +86,10 @@ function setUp(backEnd: BackEnd = {}) {
         : { success: true, sourceRef: { id: fileName, fileName } },
     'desensitization:detect-route-only': () => ({ success: true }),
     'ai-collab:fail': () => ({ success: false }),
+    'ai-collab:open-task': ({ jobId }) => ({
+      success: true,
+      job: viewOf(jobId, { takenPseudonyms: ['【张某】'] }),
+    }),
     ...backEnd,
   });
   vi.stubGlobal('requestIdleCallback', () => 0);
@@ -120,6 +124,8 @@ test('a job announced again and again is prepared once, under its own settings a
 
   const { request } = await page.next(DETECT);
   expect(request).toMatchObject({ sourceRef: { id: '甲.docx' }, overrideDocType: 'judgment' });
+  // In this conversation it stands for somebody else.
+  expect(documents.batchItems[0].issuedPseudonyms.map(([, token]) => token)).toEqual(['【张某】']);
   expect(request.enabledRules).toEqual(['phone']);
   expect(page.calls('desensitization:register-source')).toEqual([
     { fileName: '甲.docx', filePath: 'C:\\案件\\甲.docx', fileBuffer: undefined },
@@ -309,7 +315,7 @@ test('an automatic job is exported when its last document is recognised, and onc
       lowConfidenceCount: 1,
       documentCount: 1,
       humanReviewed: false,
-      perDocument: [{ safeDisplayName: '文档1.docx' }],
+      perDocument: [{ safeDisplayName: '文档2.docx' }],
     });
   // The export has taken over: it begins with the document that failed.
   await expect.poll(() => page.calls('ai-collab:fail')[0]).toMatchObject({ jobId: 'a-0' });
@@ -550,6 +556,15 @@ test('a review that comes back from the disk is the job’s when its documents a
     [],
   ]);
   expect(documents.batchItems.map((item) => aiJob.findAiJobDocument(item)?.jobId)).toEqual(['a-1', 'a-0']);
+
+  // The assistant has its copies: those can still be corrected, or called off where the original has changed.
+  job.status = 'analyzing_by_ai';
+  onDisk = '改';
+  expect(await find(second, own, first)).toBe(job);
+  expect(page.toasts()).toEqual([expect.stringContaining('原文件已移走或改动')]);
+  expect(Object.values(useWorkspaceStore().sourceRefs).map(({ id }) => id)).toEqual(['甲.docx', '乙，已存']);
+  job.status = 'round_completed';
+  expect(await find(second, first)).toBe(null);
 });
 
 test('what failed can be tried again, also when the rest of its batch was delivered', async () => {

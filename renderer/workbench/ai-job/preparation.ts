@@ -12,6 +12,7 @@ import { messageOf } from '#shared/errors.ts';
 import { settingsFor } from '../detection/job-settings.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
+import { jobOf } from '../export/hand-over/job-answers.ts';
 import { failAiCollabJob, sendFailure } from '../export/hand-over/job-reports.ts';
 import { useIntakeActivity } from '../intake/activity.ts';
 import { useIntake } from '../intake/intake.ts';
@@ -21,6 +22,8 @@ import { aiText, callerOf } from '../job/texts.ts';
 import { useReviewFileDialogs } from '../review-file/dialogs.ts';
 import { useLeaving } from '../review-file/leaving.ts';
 
+/** Who has a pseudonym already, as the key of a text would name him. */
+const OTHER_TASK = ':另一协作任务';
 const ATTACH_FAILED = aiText('dashboard.aiCollabAttachFailed');
 
 export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', () => {
@@ -71,6 +74,9 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
 
   async function attachFiles(job: AiCollabJobView, paths: readonly string[]): Promise<void> {
     if (!(await intake.importForAiJob(job.jobId, paths.map(requestedFile)))) throw new Error(ATTACH_FAILED);
+    const opened = jobOf(await pelno().aiCollab.openTask({ jobId: job.jobId }), ATTACH_FAILED);
+    const taken = opened.takenPseudonyms?.map((token) => [OTHER_TASK, token] as const) ?? [];
+    for (const item of documents.batchItems) item.issuedPseudonyms = taken;
     // The list that was replaced has taken its common pseudonyms with it.
     if (job.scope === 'batch')
       useProjectModeStore().isUnifiedMode = job.redactionOptions?.unifiedPseudonyms === true;

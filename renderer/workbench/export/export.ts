@@ -172,6 +172,7 @@ export const useExport = defineStore('workbench-export', () => {
       // The system's dialog does not keep the document from being closed.
       if (!target || !documents.batchItems.includes(item)) return;
       const { items } = await exportTo(target, confirmed);
+      void useFormerCopies().tellOfTheRest();
       if (items.length > 0 && item.fileKind !== 'markdown' && item.fileKind !== 'excel') {
         // A note beside the profiles, which is kept of these kinds alone. No export waits for it.
         useProfilesStore()

@@ -13,7 +13,7 @@ import type { BatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import type { ChoiceId } from '../documents/entity-choices.ts';
 import { AiJobDeferralQueue } from './deferral-queue.ts';
-import { isRequestedAt } from './requested-file.ts';
+import { isRequestedAt, requestedPathsOf } from './requested-file.ts';
 import { aiText, callerOf } from './texts.ts';
 
 /** Under what one document of a job is detected and masked. null: as the user has chosen for the own work. */
@@ -47,6 +47,8 @@ const BANNER_TEXTS: Partial<Record<AiCollabJobState, string>> = {
   waiting_for_user_file_selection: 'dashboard.aiCollabBannerWaiting',
   waiting_for_human_review: 'dashboard.aiCollabBannerPrivate',
   sanitized_artifact_ready: 'dashboard.aiCollabBannerReady',
+  analyzing_by_ai: 'dashboard.aiCollabBannerReady',
+  ai_result_rejected: 'dashboard.aiCollabBannerReady',
   waiting_for_restore_approval: 'dashboard.aiCollabBannerValidated',
   restoring: 'dashboard.aiCollabBannerValidated',
   restore_failed: 'dashboard.aiCollabBannerNotRestored',
@@ -59,7 +61,7 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
   const aiCollabJob = shallowRef<AiCollabJobView | null>(null);
   /** The job of the documents on the list, while another one has its turn: a question, or a restore. */
   const setAside = shallowRef<AiCollabJobView | null>(null);
-  /** A job forgets the path of a document with the first copy that it gets. */
+  /** A document may outlive its job on the list. */
   const documentJobIds = new WeakMap<BatchItem, string>();
   /** By the id of a document's job, and of the job itself. They hold for its documents, never for the user's own. */
   const aiJobDetectionSettings = shallowReactive(new Map<string, AiDetectionSettings>());
@@ -130,12 +132,8 @@ export const useAiJob = defineStore('workbench-ai-job', () => {
   function findAiJobDocument(item: BatchItem): AiCollabJobView | null {
     const job = documentsJob.value;
     if (job?.workflow !== 'secure_review') return null;
-    const knownId = documentJobIds.get(item);
     const jobs = job.documents?.length ? job.documents : [job];
-    const found = jobs.find(
-      ({ jobId, sourceRequest }) =>
-        jobId === knownId || sourceRequest?.paths.slice(0, 1).some((path) => isRequestedAt(path, item)),
-    );
+    const found = jobs.find((each) => requestedPathsOf(each).some((path) => isRequestedAt(path, item)));
     if (found) documentJobIds.set(item, found.jobId);
     return found ?? null;
   }

@@ -1,5 +1,6 @@
 // A document that an assistant asked for, before anything but its path is known.
 
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { baseName, pathExtensionOf } from '#shared/file-kinds.ts';
 import { type BatchItem, batchItemIdOf } from '../documents/batch-item.ts';
 import type { IncomingFile } from '../documents/sources.ts';
@@ -21,3 +22,7 @@ export const requestedItemId = (path: string): string => batchItemIdOf(requested
 
 export const isRequestedAt = (path: string, { id, file }: BatchItem): boolean =>
   file.path ? file.path === path : id === requestedItemId(path);
+
+/** Of all documents of a job. Once they have been handed over, each knows only its own. */
+export const requestedPathsOf = (job: AiCollabJobView): string[] =>
+  (job.documents?.length ? job.documents : [job]).flatMap(({ sourceRequest }) => sourceRequest?.paths ?? []);

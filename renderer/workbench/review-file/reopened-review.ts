@@ -1,72 +1,91 @@
-// An interrupted review comes back from the disk without its job, while the assistant still waits for it.
+// A review comes back from the disk without its job, while the assistant still waits for it, or works on a copy that the
+// user may yet correct.
 
+import type { SourceRef } from '#bridge/contract/sources.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { settingsFor } from '../detection/job-settings.ts';
+import { showToast } from '../documents/notices.ts';
 import { holdSameBytes, registerBatchSource } from '../documents/sources.ts';
 import { withinTime } from '../documents/within-time.ts';
-import { useAiJob } from '../job/ai-job.ts';
-import { requestedFile, requestedItemId } from '../job/requested-file.ts';
+import { isDelivered, useAiJob } from '../job/ai-job.ts';
+import { requestedFile, requestedItemId, requestedPathsOf } from '../job/requested-file.ts';
 
 /** The user's own reviews open without the service for assistants too. */
 const ANSWER_LIMIT_MS = 1000;
 
-type SourceRefs = ReturnType<typeof useWorkspaceStore>['sourceRefs'];
-
 /** They bear the ids that they got as requested ones. A file that the user has picked has another, at the same path too. */
-function askedForAll(job: AiCollabJobView, documents: readonly WorkspaceDocument[]): boolean {
-  const asked = new Set(job.sourceRequest?.paths.map(requestedItemId));
-  return (
-    job.workflow === 'secure_review' &&
-    job.status === 'waiting_for_human_review' &&
-    documents.length === asked.size &&
-    documents.every(({ id }) => asked.has(id))
-  );
-}
-
-/** Only what was masked from the very file that was asked for may leave, so that file becomes the source again. */
-async function originalsOf(paths: readonly string[], stored: SourceRefs): Promise<SourceRefs | null> {
-  const originals: SourceRefs = {};
-  const release = () =>
-    pelno().desensitization.releaseSources({ sourceIds: Object.values(originals).map(({ id }) => id) });
-  try {
-    for (const path of paths) {
-      const id = requestedItemId(path);
-      const { sourceRef } = await registerBatchSource(requestedFile(path));
-      if (sourceRef) originals[id] = sourceRef;
-      if (!(await holdSameBytes(sourceRef, stored[id]))) {
-        await release();
-        return null;
-      }
-    }
-    return originals;
-  } catch {
-    await release().catch(() => {});
-    return null;
-  }
+function isOfReview(job: AiCollabJobView, documents: readonly WorkspaceDocument[]): boolean {
+  const asked = new Set(requestedPathsOf(job).map(requestedItemId));
+  const isAskedFor = ({ id }: WorkspaceDocument) => asked.has(id);
+  if (job.workflow !== 'secure_review' || job.parentJobId) return false;
+  // The list may have changed since they were handed over.
+  if (isDelivered(job)) return documents.some(isAskedFor);
+  const isWaiting = job.status === 'waiting_for_human_review' && !documents.some(isHalfRead);
+  return isWaiting && documents.length === asked.size && documents.every(isAskedFor);
 }
 
 /** Of a half-read PDF file the pages that are known belong to the stored source, and would be lost with it. */
 const isHalfRead = ({ detection }: WorkspaceDocument) => detection.pdfOcrProgress?.status === 'incomplete';
 
-/** The job that waits for the review of these documents, which have just been read. Without one they are the user's own. */
+const release = (refs: readonly SourceRef[]) =>
+  pelno().desensitization.releaseSources({ sourceIds: refs.map(({ id }) => id) });
+
+/**
+ * Only what was masked from the very file that was asked for may leave, so that file becomes the source again. False
+ * when one has changed or gone.
+ */
+async function takeOriginals(
+  job: AiCollabJobView,
+  documents: readonly WorkspaceDocument[],
+): Promise<boolean> {
+  const workspace = useWorkspaceStore();
+  const stored = workspace.sourceRefs;
+  const originals: typeof stored = {};
+  const others: SourceRef[] = [];
+  let isComplete = true;
+  for (const path of requestedPathsOf(job)) {
+    const document = documents.find(({ id }) => id === requestedItemId(path));
+    if (!document) continue;
+    const { sourceRef } = await registerBatchSource(requestedFile(path)).catch(() => ({
+      sourceRef: undefined,
+    }));
+    const isSame = !isHalfRead(document) && (await holdSameBytes(sourceRef, stored[document.id]));
+    if (isSame && sourceRef) originals[document.id] = sourceRef;
+    else if (sourceRef) others.push(sourceRef);
+    isComplete &&= isSame;
+  }
+  if (isComplete || isDelivered(job)) {
+    workspace.sourceRefs = { ...stored, ...originals };
+    others.push(...Object.keys(originals).map((id) => stored[id]));
+  } else others.unshift(...Object.values(originals));
+  if (others.length > 0) await release(others);
+  return isComplete;
+}
+
+/**
+ * The job that waits for the review of these documents, which have just been read, or whose assistant has copies of
+ * them. Without one they are the user's own.
+ */
 export async function findJobOfReview(
   documents: readonly WorkspaceDocument[],
 ): Promise<AiCollabJobView | null> {
   // After a start nobody announces a job that only waits for the user.
-  const waiting = await withinTime(pelno().aiCollab.listPending(), ANSWER_LIMIT_MS).catch(() => []);
-  const job = waiting?.find((each) => askedForAll(each, documents));
-  if (!job?.sourceRequest || documents.some(isHalfRead)) return null;
-  const workspace = useWorkspaceStore();
-  const stored = workspace.sourceRefs;
-  const originals = await originalsOf(job.sourceRequest.paths, stored);
-  if (!originals) return null;
+  const listed = await withinTime(pelno().aiCollab.listPending(), ANSWER_LIMIT_MS).catch(() => []);
+  const jobs = listed?.filter((job) => isOfReview(job, documents)) ?? [];
+  const job = jobs.find((each) => !isDelivered(each)) ?? jobs.at(0);
+  if (!job) return null;
+  if (!(await takeOriginals(job, documents))) {
+    if (!isDelivered(job)) return null;
+    showToast('原文件已移走或改动，更正后不能重新交付。要撤回已交付的脱敏稿，请点击“取消协作”', 'warning');
+  }
   const { aiJobDetectionSettings } = useAiJob();
-  for (const { jobId, redactionOptions } of [job, ...(job.documents ?? [])])
-    if (redactionOptions) aiJobDetectionSettings.set(jobId, await settingsFor(redactionOptions));
-  workspace.sourceRefs = originals;
-  await pelno().desensitization.releaseSources({ sourceIds: Object.values(stored).map(({ id }) => id) });
+  for (const { jobId, redactionOptions } of [job, ...(job.documents ?? [])]) {
+    // A profile that has been deleted since is still in the review.
+    const settings = redactionOptions && (await settingsFor(redactionOptions).catch(() => null));
+    if (settings) aiJobDetectionSettings.set(jobId, settings);
+  }
   return job;
 }

@@ -165,8 +165,10 @@ export interface AiCollabJobView {
   /** Page. */
   requestedOutputDirectories?: AiOutputDirectories;
   sanitizedExports?: AiSanitizedExports;
-  /** Page, in the answer to a release or a failure. */
+  /** Page, in the answer to a release, a failure, or whoever opens the task. */
   formerCopies?: AiFormerCopy[];
+  /** Page, for whoever opens the task: what stands for somebody else in the conversation's other tasks. */
+  takenPseudonyms?: string[];
   sanitizedResult?: { fileName: string; outputPath: string };
   statistics?: AiJobStatistics;
   recognitionHold?: AiRecognitionHold;

@@ -53,11 +53,12 @@ test('one report answers all documents of a batch, and follows them when they ar
 
   const { artifactId } = report;
   const slot = await allocateSlotOnce(desk, CALLER, { jobId, artifactId, ...REPORT });
-  await release(first, '甲方【姓名002】');
   await writeFile(slot.slotPath, 'an old report');
+  await release(first, '甲方【姓名002】');
+  for (const path of [report.exchangePath!, slot.slotPath])
+    await expect(readFile(path)).rejects.toMatchObject({ code: 'ENOENT' });
   await expect(submitResultOnce(desk, CALLER, slot)).rejects.toMatchObject({ code: 'STALE_ARTIFACT' });
   await finishBatchExportOnce(desk, jobId);
-  await expect(readFile(report.exchangePath!)).rejects.toMatchObject({ code: 'ENOENT' });
   await expect(get(REPORT)).rejects.toMatchObject({ code: 'STALE_ARTIFACT' });
   const rebuilt = await get({ ...REPORT, replaceSlotId: slot.slotId });
   expect(await readFile(rebuilt.exchangePath!, 'utf8')).toContain('甲方【姓名002】');
@@ -78,9 +79,8 @@ test('a report is not built over documents that no common table leads back', asy
 test('a report that cannot be written leaves the batch as it was', async () => {
   const { desk, job, get } = await deliveredBatch();
   const { updatedAt: _, ...before } = await job();
-  // A file stands where the job's folder should be.
-  await writeFile(desk.exchangeFolder(before.jobId), '');
-  await expect(get(REPORT)).rejects.toMatchObject({ code: 'EEXIST' });
+  desk.exchangeFolder = () => '/dev/null/x';
+  await expect(get(REPORT)).rejects.toMatchObject({ code: 'ENOTDIR' });
   expect(await job()).toMatchObject(before);
 });
 

@@ -13,7 +13,7 @@ import { isOneOf } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { attachmentNotice, combineDocuments } from '../release/combined-text.ts';
 import { tokensOfTable } from '../release/table-tokens.ts';
-import { releaseBuffer, verifyArtifact, withdrawArtifact } from '../release/write-artifact.ts';
+import { releaseBuffer, verifyArtifact } from '../release/write-artifact.ts';
 
 const TOO_LARGE = '综合报告输入超过安全大小，请分批处理';
 const DELIVERED_STATES = [
@@ -47,7 +47,7 @@ export async function dropStaleReport(
       '综合报告输入已变化；尚未提交时请传入 replace_slot_id 重新领取',
     );
   }
-  if (job.artifact) await withdrawArtifact(job.artifact);
+  await desk.clearExchange(job);
   delete job.artifact;
   job.state = 'sanitized_artifact_ready';
 }
@@ -57,19 +57,27 @@ export async function buildDerivedReport(
   caller: AiCollabCaller,
   job: AiCollabJob,
 ): Promise<void> {
-  const isReady = isOneOf(job.state, ['sanitized_artifact_ready', 'completed'] as const);
-  if (!job.redactionOptions?.unifiedPseudonyms || !isReady) {
+  const { unifiedPseudonyms, taskMode } = job.redactionOptions ?? {};
+  const isReady =
+    taskMode !== 'redact_only' && isOneOf(job.state, ['sanitized_artifact_ready', 'completed'] as const);
+  if (!unifiedPseudonyms || !isReady) {
     throw new AiCollabError('BATCH_REPORT_NOT_READY', '综合报告须使用已交付且统一假名的原批次');
   }
-  const documents = await deliveredDocuments(desk, caller, job);
+  const children = await settledDocuments(desk, caller, job);
+  const documents = children.filter(isDelivered);
   const tablePath = commonTable(documents);
   const tokens = await tokensOfTable(desk, tablePath, { tooMany: '项目假名表的 Token 数量超出上限' });
   const known = new Set(tokens);
   if (!documents.every(({ approvedTokens = [] }) => approvedTokens.every((token) => known.has(token)))) {
     throw new AiCollabError('INVALID_MAPPING', '项目假名表未覆盖全部综合报告输入');
   }
-  async function* texts(): AsyncGenerator<string> {
-    for (const { artifact } of documents) {
+  async function* texts(): AsyncGenerator<string | undefined> {
+    for (const child of children) {
+      if (!isDelivered(child)) {
+        yield undefined;
+        continue;
+      }
+      const { artifact } = child;
       const bytes = await verifyArtifact(artifact);
       yield isVisualArtifact(artifact)
         ? attachmentNotice(artifact.artifactId)
@@ -97,19 +105,18 @@ export async function buildDerivedReport(
   }
 }
 
-async function deliveredDocuments(
+async function settledDocuments(
   desk: JobDesk,
   caller: AiCollabCaller,
   job: AiCollabJob,
-): Promise<Delivered[]> {
+): Promise<AiCollabJob[]> {
   const children = await Promise.all((job.childJobIds ?? []).map((id) => desk.owned(caller, id)));
-  const delivered = children.filter(isDelivered);
   const isOpen = (child: AiCollabJob) =>
     !isDelivered(child) && !isOneOf(child.state, ['failed', 'cancelled_by_user'] as const);
-  if (delivered.length === 0 || children.some(isOpen)) {
+  if (!children.some(isDelivered) || children.some(isOpen)) {
     throw new AiCollabError('BATCH_EXPORT_INCOMPLETE', '请先等待本批文档全部交付');
   }
-  return delivered;
+  return children;
 }
 
 function commonTable(documents: readonly Delivered[]): string {

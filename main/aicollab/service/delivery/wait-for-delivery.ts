@@ -92,8 +92,7 @@ function deliveryOf(job: AiCollabJob, view: WaitedView): ReviewDelivery {
     return { ...delivery, ...holdTexts(job.recognitionHold) };
   }
   if (!job.statistics) return delivery;
-  const reported = documents.flatMap(({ statistics }) => statistics ?? []);
-  return { ...delivery, ...statisticsTexts(job.state, job.statistics, delivery, unexaminedText(reported)) };
+  return { ...delivery, ...statisticsTexts(job.state, job.statistics, delivery, openText(documents)) };
 }
 
 /** Of a job in which nobody has to look on, the documents that are handed over only after the user's yes. */
@@ -167,10 +166,15 @@ function holdTexts({ reason, waitedMs, imageLike, pageCount }: AiRecognitionHold
 }
 
 /** As the result dialog tells a user who exports for himself. */
-function unexaminedText(documents: readonly AiJobStatistics[]): string {
-  const points = new Set(documents.flatMap(({ openPoints = [] }) => openPoints));
-  const left = documents.reduce((sum, { leftReadable = 0 }) => sum + leftReadable, 0);
+function openText(documents: readonly AiCollabJobView[]): string {
+  const reported = documents.flatMap(({ statistics }) => statistics ?? []);
+  const points = new Set(reported.flatMap(({ openPoints = [] }) => openPoints));
+  const left = reported.reduce((sum, { leftReadable = 0 }) => sum + leftReadable, 0);
+  const missing = documents.flatMap(({ status }, index) =>
+    isOneOf(status, STOPPED_STATES) ? index + 1 : [],
+  );
   return [
+    missing.length > 0 && `本批的文档 ${missing.join('、')} 处理失败，未交付给 AI，请在Tavrin中查看。`,
     points.size > 0 && `以下内容未经完整检查，可能仍有敏感信息，需人工核查：${[...points].join('；')}。`,
     left > 0 && `另有 ${left} 处由用户选择保留原文。`,
   ]
@@ -182,7 +186,7 @@ function statisticsTexts(
   state: AiCollabJobState,
   statistics: AiJobStatistics,
   delivery: ReviewDelivery,
-  unexamined: string,
+  open: string,
 ): Texts {
   const { documentCount, entityCount, lowConfidenceCount, unknownConfidenceCount } = statistics;
   const { visualFallbackCount } = delivery;
@@ -195,7 +199,7 @@ function statisticsTexts(
       : isReviewedByHand
         ? '尚未完成人工复核，需在Tavrin内完成后才能交付。'
         : '尚未进行人工复核，建议检查识别结果；自动流程无需等待人工确认。',
-    unexamined,
+    open,
     !statistics.humanReviewed && modeNote(state, isReviewedByHand),
     visualFallbackCount !== 0 &&
       `其中 ${visualFallbackCount} 份 Markdown 未能交付，已改用校验通过的假名 PDF/图片继续审查。`,

@@ -16,12 +16,16 @@ import { isOneOf } from '#shared/unknown-values.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
 import { attachmentNotice, combineDocuments } from './combined-text.ts';
+import { findFormerCopies } from './former-copies.ts';
 import { preparedExport, RELEASABLE_STATES } from './prepared-export.ts';
 import { hasReceipt } from './release-export.ts';
 import { protectedTablePath } from './table-tokens.ts';
-import { type ReleaseBinding, releaseBuffer, verifyArtifact, withdrawArtifact } from './write-artifact.ts';
+import { type ReleaseBinding, releaseBuffer, verifyArtifact } from './write-artifact.ts';
 
 type Released = AiCollabJob & { artifact: AiCollabArtifact };
+
+/** Of the documents of a batch that is settled. */
+const isReleased = (child: AiCollabJob): child is Released => child.state !== 'failed';
 
 export async function finishBatchExportOnce(
   desk: JobDesk,
@@ -40,19 +44,18 @@ export async function finishBatchExportOnce(
     throw new AiCollabError('BATCH_EXPORT_INCOMPLETE', '仍有文件未完成导出');
   }
 
-  const delivered = children.filter((child): child is Released => child.state !== 'failed');
+  const delivered = children.filter(isReleased);
   const isCombined = job.redactionOptions?.batchResultMode === 'combined';
   let formerCopies: AiFormerCopy[] | undefined;
   if (isCombined && delivered.length > 0) {
-    formerCopies = await releaseCombined(desk, job, delivered, projectMappingPath);
-  } else if (!isCombined || !job.artifact) {
+    formerCopies = await releaseCombined(desk, job, children, projectMappingPath);
+  } else {
     const isReady = delivered.some(({ state }) => state === 'sanitized_artifact_ready');
     job.state = isReady ? 'sanitized_artifact_ready' : delivered.length > 0 ? 'completed' : 'failed';
-    // A report over the batch tells what its documents told before they were corrected.
-    const formerReport = job.artifact;
+    // What a report over the batch told went with the copies of its documents.
     delete job.artifact;
     await desk.save(job);
-    if (formerReport) await withdrawArtifact(formerReport);
+    formerCopies = await findFormerCopies(job);
   }
   const view = await desk.projectWithDocuments(job, { renderer: true });
   return { ...view, ...(formerCopies && { formerCopies }) };
@@ -61,15 +64,16 @@ export async function finishBatchExportOnce(
 async function releaseCombined(
   desk: JobDesk,
   job: AiCollabJob,
-  documents: readonly Released[],
+  children: readonly AiCollabJob[],
   projectMappingPath: string | undefined,
 ): Promise<AiFormerCopy[] | undefined> {
   const tokens = new Set<string>();
   const attachments: AiCollabArtifact[] = [];
-  async function* texts(): AsyncGenerator<string> {
-    for (const document of documents) {
+  async function* texts(): AsyncGenerator<string | undefined> {
+    for (const document of children) {
       const approved = document.approvedTokens ?? [];
-      if (isVisualArtifact(document.artifact)) {
+      if (!isReleased(document)) yield undefined;
+      else if (isVisualArtifact(document.artifact)) {
         await verifyArtifact(document.artifact);
         attachments.push(document.artifact);
         for (const token of approved) tokens.add(token);
@@ -84,7 +88,9 @@ async function releaseCombined(
   }
   const bytes = await combineDocuments(texts(), '合并稿超过安全大小，请分批处理');
   // Only what the user has corrected since makes a new version.
-  if (job.artifact?.sha256 === sha256(bytes)) return undefined;
+  const { artifact } = job;
+  const isThere = () => artifact && verifyArtifact(artifact).catch(() => undefined);
+  if (artifact?.sha256 === sha256(bytes) && (await isThere())) return undefined;
 
   const binding: ReleaseBinding = { mappingPath: undefined };
   if (tokens.size > 0) {
@@ -103,7 +109,7 @@ async function releaseCombined(
   binding.sanitizedExports = { markdownOutputPath: outputPath };
   binding.copyHashes = { [outputPath]: sha256(bytes) };
   if (attachments.length > 0) {
-    binding.reportSources = documents.map(({ jobId, artifact }) => ({
+    binding.reportSources = children.filter(isReleased).map(({ jobId, artifact }) => ({
       jobId,
       artifactId: artifact.artifactId,
     }));

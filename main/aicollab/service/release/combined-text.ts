@@ -1,13 +1,22 @@
 import { AI_COLLAB_EXCHANGE_MAX_BYTES } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 
-/** Several masked documents as one Markdown text, refused as soon as it grows too large. */
-export async function combineDocuments(texts: AsyncIterable<string>, refusal: string): Promise<Buffer> {
+/**
+ * Several masked documents as one Markdown text, refused as soon as it grows too large. One that was not handed over has
+ * no text, and keeps its number: the user knows his documents by their order.
+ */
+export async function combineDocuments(
+  texts: AsyncIterable<string | undefined>,
+  refusal: string,
+): Promise<Buffer> {
   const sections: Buffer[] = [];
   let size = 0;
+  let number = 0;
   for await (const text of texts) {
+    number += 1;
+    if (text === undefined) continue;
     const separator = sections.length > 0 ? '\n\n---\n\n' : '';
-    const section = Buffer.from(`${separator}## 文档 ${sections.length + 1}\n\n${text}`);
+    const section = Buffer.from(`${separator}## 文档 ${number}\n\n${text}`);
     size += section.length;
     if (size > AI_COLLAB_EXCHANGE_MAX_BYTES) throw new AiCollabError('COMBINED_TOO_LARGE', refusal);
     sections.push(section);

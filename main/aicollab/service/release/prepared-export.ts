@@ -85,17 +85,6 @@ export async function withdrawExport(desk: JobDesk, job: AiCollabJob): Promise<v
   await removeCopies(await preparedExport(desk, job));
 }
 
-/** The assistant has a copy of its own of what was made for it alone. */
-export async function removeBuilt(
-  desk: JobDesk,
-  { jobId }: AiCollabJob,
-  { outputPath, visualFallbackOutputPath = outputPath }: AiCollabPreparedExport,
-): Promise<void> {
-  const folder = desk.exchangeFolder(jobId, 'build');
-  const built = [outputPath, visualFallbackOutputPath].filter((path) => dirname(path) === folder);
-  for (const path of built) await rm(path, { force: true }).catch(() => undefined);
-}
-
 async function removeCopies(places: AiCollabPreparedExport): Promise<void> {
   const { outputPath, originalOutputPath, markdownOutputPath, visualFallbackOutputPath } = places;
   for (const path of [outputPath, originalOutputPath, markdownOutputPath, visualFallbackOutputPath]) {

@@ -8,8 +8,11 @@ import type { AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import { CALLER } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf, MASKED_TEXT, TABLE } from '#tests/helpers/ai-reviews.ts';
 import { PICTURE, packDocx } from '#tests/helpers/documents/docx-fixtures.ts';
+import { AiCollabService } from '../ai-collab-service.ts';
 import { getArtifactOnce } from '../delivery/deliver-artifact.ts';
+import { waitForReviewDelivery } from '../delivery/wait-for-delivery.ts';
 import { cancelOnce, failOnce, recordStatisticsOnce } from '../page-updates.ts';
+import { startSecureReview } from '../start/start-review.ts';
 import { finishBatchExportOnce } from './batch-export.ts';
 import { prepareExportOnce } from './prepared-export.ts';
 import { type ExportRelease, releaseExportOnce } from './release-export.ts';
@@ -17,7 +20,7 @@ import { type ExportRelease, releaseExportOnce } from './release-export.ts';
 type Review = Awaited<ReturnType<typeof createReview>>;
 
 test('an assistant gets the masked copy, and nothing that names its source', async () => {
-  const { desk, jobId, job, release } = await createReview();
+  const { desk, jobId, job, release, sourcePaths } = await createReview();
   expect(await release()).toMatchObject({ status: 'sanitized_artifact_ready', artifactVersion: 1 });
   const artifact = await getArtifactOnce(desk, CALLER, { jobId });
   expect(artifact).toMatchObject({ format: 'docx', restorable: true });
@@ -27,23 +30,32 @@ test('an assistant gets the masked copy, and nothing that names its source', asy
     approvedTokens: ['【姓名001】'],
     approvedTokenCounts: { '【姓名001】': 1 },
   });
-  // What the user reads when he is asked about the job again.
-  const { documentNames, ...stored } = await job();
-  expect(documentNames).toEqual(['张三合同.docx']);
+  // For the user: what he reads when he is asked about the job again, and what he needs to correct the copy.
+  const { documentNames, originalPath, ...stored } = await job();
+  expect([documentNames, originalPath]).toEqual([['张三合同.docx'], sourcePaths[0]]);
   expect(JSON.stringify([stored, projectJob(await job(), { exchangePath: true })])).not.toMatch(/张三/);
   expect((await prepareExportOnce(desk, jobId)).safeName).toMatch(/_v2\.docx$/);
 });
 
-test('a copy that was corrected or called off is no longer there to read', async () => {
+test('a copy that was corrected or called off is no longer there to read, nor what was made of it', async () => {
   // Its Word file is made for the assistant alone.
-  const { desk, jobId, release, exportCopies, exportFile } = await createReview({ outputFormats: ['md'] });
+  const review = await createReview({ outputFormats: ['md'] });
+  const { desk, jobId, release, answer, exportCopies, exportFile } = review;
   const copies = async () =>
-    (await readdir(desk.exchangeFolder(jobId), { recursive: true })).filter((name) => /\.\w+$/.test(name));
+    (await readdir(desk.exchangeFolder(jobId), { recursive: true }).catch(() => [])).filter((name) =>
+      /\.\w+$/.test(name),
+    );
+  const works = async (text: string) => {
+    await answer(jobId, text);
+    await writeFile(join(desk.exchangeFolder(jobId), '草稿.md'), text);
+  };
   await release(jobId, '甲方代表：张三丰，【姓名001】');
   const [leaking] = await copies();
+  await works('张三丰应付款');
   await release();
   expect(await copies()).toEqual([expect.not.stringContaining(leaking!)]);
 
+  await works('【姓名001】应付款');
   const { outputPath, markdownOutputPath } = await exportCopies();
   await cancelOnce(desk, jobId);
   expect(await copies()).toEqual([]);
@@ -75,24 +87,45 @@ test('of the copies in the own folder of the user, a correction takes away those
   expect(view).not.toHaveProperty('sanitizedExports');
 });
 
-test('a correction that fails leaves nothing of the copy before it', async () => {
-  const { desk, jobId, release } = await createReview();
-  await release(jobId, '甲方代表：张三丰，【姓名001】');
-  await failOnce(desk, jobId, undefined);
-  expect(await readdir(desk.exchangeFolder(jobId))).toEqual(['build']);
+test('whoever opens a task learns where its copies lie, and what stands for others in the conversation', async () => {
+  const { desk, jobId, job, release, submit, sourcePaths } = await createReview();
+  await release();
+  const { sanitizedResult } = await submit();
+  const { originalOutputPath, markdownOutputPath } = (await job()).sanitizedExports!;
+  await rm(markdownOutputPath!);
+  const paths = [originalOutputPath, sanitizedResult!.outputPath, (await job()).artifact!.exchangePath];
+  const service = new AiCollabService({ ...desk, onJobChanged: () => {} });
+  expect(await service.openTaskFromRenderer(jobId)).toMatchObject({
+    formerCopies: paths.map((path) => ({ path, fate: 'kept' })),
+    takenPseudonyms: [],
+  });
+  const next = await startSecureReview(desk, CALLER, { purpose: 'contract_review', sourcePaths });
+  expect((await service.openTaskFromRenderer(next.jobId)).takenPseudonyms).toEqual(['【姓名001】']);
+  const other = { ...CALLER, sessionId: '2'.repeat(32) };
+  const elsewhere = await startSecureReview(desk, other, { purpose: 'contract_review', sourcePaths });
+  expect((await service.openTaskFromRenderer(elsewhere.jobId)).takenPseudonyms).toEqual([]);
 });
 
-test('a second release that breaks off leaves the first one with its own table', async () => {
+test('a correction that fails or breaks off leaves nothing of the copy before it', async () => {
   const { desk, jobId, job, release } = await createReview();
-  await release();
-  const { artifact } = await job();
-  const folder = desk.exchangeFolder(jobId);
-  const breakOff = async () => {
-    await rename(folder, `${folder}-moved`);
-    await symlink(`${folder}-moved`, folder);
+  const handOver = async () => {
+    await release(jobId, '甲方代表：张三丰，【姓名001】');
+    return (await job()).artifact!.exchangePath;
   };
-  await expect(release(jobId, MASKED_TEXT, { mappingPath: '/假名表/新.zir' }, breakOff)).rejects.toThrow();
-  expect(await job()).toMatchObject({ mappingPath: TABLE, artifact });
+  const first = await handOver();
+  const save = desk.save.bind(desk);
+  desk.save = async (one, options) => {
+    if (one.artifact) throw new Error('ENOSPC');
+    return save(one, options);
+  };
+  await expect(release()).rejects.toThrow('ENOSPC');
+  // Nothing of this release may stand beside the table of another.
+  expect(await job()).not.toHaveProperty('artifact');
+  desk.save = save;
+  await desk.save({ ...(await job()), state: 'waiting_for_human_review' });
+  const second = await handOver();
+  await failOnce(desk, jobId, undefined);
+  expect([first, second].filter(existsSync)).toEqual([]);
 });
 
 test.each<[string, object, Record<string, string>]>([
@@ -257,6 +290,9 @@ test('a batch of single documents follows them', async () => {
     status: 'sanitized_artifact_ready',
     documents: [{ status: 'sanitized_artifact_ready' }, { status: 'failed' }],
   });
+  await recordStatisticsOnce(desk, jobId, { entityCount: 1 });
+  const { userMessage } = await waitForReviewDelivery(desk, CALLER, { jobId });
+  expect(userMessage).toContain('本批的文档 2 处理失败，未交付给 AI');
 });
 
 test('a combined batch joins what was released, under one table for all its names', async () => {
@@ -282,6 +318,13 @@ test('a combined batch joins what was released, under one table for all its name
   expect(corrected).not.toBe(artifactId);
   const renewed = await getArtifactOnce(desk, CALLER, { jobId, artifactId: corrected });
   expect(await readFile(renewed.exchangePath!, 'utf8')).toContain('已更正');
+
+  // The others keep the numbers by which the user knows them.
+  await failOnce(desk, first, undefined);
+  await release(second, '乙方【姓名002】');
+  const { sanitizedArtifact } = await finish(TABLE);
+  const rest = await getArtifactOnce(desk, CALLER, { jobId, artifactId: sanitizedArtifact!.artifactId });
+  expect(await readFile(rest.exchangePath!, 'utf8')).toBe('## 文档 2\n\n乙方【姓名002】');
 });
 
 test('a refused copy does not stay where assistants read', async () => {

@@ -17,7 +17,7 @@ import type {
 } from '#shared/aicollab/job-view.ts';
 import { factsOf, type JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
-import { preparedExport, releasableJob, removeBuilt } from './prepared-export.ts';
+import { preparedExport, releasableJob } from './prepared-export.ts';
 import { protectedTablePath, tokensOfTable } from './table-tokens.ts';
 import { artifactFormatOf, releaseBuffer } from './write-artifact.ts';
 
@@ -42,17 +42,6 @@ export async function releaseExportOnce(
 ): Promise<AiCollabJobView> {
   const job = await releasableJob(desk, jobId);
   const places = await preparedExport(desk, job);
-  const view = await releaseFrom(desk, job, places, release);
-  await removeBuilt(desk, job, places);
-  return view;
-}
-
-async function releaseFrom(
-  desk: JobDesk,
-  job: AiCollabJob,
-  places: AiCollabPreparedExport,
-  release: ExportRelease,
-): Promise<AiCollabJobView> {
   if (release.visualFallback) {
     desk.record({
       stage: 'export',

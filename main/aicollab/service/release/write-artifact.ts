@@ -1,7 +1,6 @@
 // The one way in which a file gets to an assistant: copied into the job's folder of the exchange area, under a name
 // that tells nothing, with the hash by which every later reader knows it.
-import { readdir, rm } from 'node:fs/promises';
-import { extname, join, parse } from 'node:path';
+import { extname, join } from 'node:path';
 import {
   AI_COLLAB_SOURCE_MAX_BYTES,
   type AiCollabArtifact,
@@ -14,7 +13,6 @@ import { sanitizeDisplayName } from '#main/aicollab/jobs/result-names.ts';
 import type { TokenCounts } from '#main/aicollab/jobs/token-counts.ts';
 import { writeNewFile } from '#main/base/atomic-file.ts';
 import { sha256 } from '#main/base/sha256.ts';
-import { ARTIFACT_ID } from '#shared/aicollab/job-ids.ts';
 import type { AiArtifactFormat, AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
@@ -76,37 +74,26 @@ export async function releaseBuffer(
   binding: ReleaseBinding = {},
 ): Promise<AiCollabJobView> {
   const format = artifactFormatOf(name);
+  const { sanitizedExports, copyHashes } = job;
   job.state = 'building_sanitized_artifact';
+  delete job.artifact;
   await desk.save(job);
-  const { artifact: former, sanitizedExports, copyHashes } = job;
+  await desk.clearExchange(job);
   Object.assign(job, binding);
   const safeDisplayName = sanitizeDisplayName(name);
   await writeArtifact(desk, job, { safeDisplayName, format, bytes, tokenCounts }, extras);
   job.artifactVersion = (job.artifactVersion ?? 0) + 1;
-  // From here on the job says nothing more of its source.
-  delete job.originalPath;
+  // Only the page learns more of its source, so that the user can still correct the copy after another start.
   delete job.originalName;
   delete job.requestedSourcePath;
   delete job.requestedSourcePaths;
   delete job.entities;
   job.state = job.redactionOptions?.taskMode === 'redact_only' ? 'completed' : 'sanitized_artifact_ready';
   const view = projectJob(await desk.save(job), { renderer: true });
-  if (former) await withdrawArtifact(former);
+  // The user wanted the copies in his own folder, and no assistant waits.
+  if (job.state === 'completed') await desk.clearExchange(job);
   const formerCopies = await removeFormerCopies({ sanitizedExports, copyHashes }, job);
   return { ...view, ...(formerCopies.length > 0 && { formerCopies }) };
-}
-
-/** Assistants read the exchange area without asking: what was corrected or called off must not stay there. */
-export async function withdrawArtifact({ exchangePath }: AiCollabArtifact): Promise<void> {
-  await rm(exchangePath, { force: true }).catch(() => undefined);
-}
-
-/** With those of earlier rounds. */
-export async function withdrawArtifacts(desk: JobDesk, { jobId }: AiCollabJob): Promise<void> {
-  const folder = desk.exchangeFolder(jobId);
-  const names = await readdir(folder).catch(() => []);
-  for (const name of names.filter((file) => ARTIFACT_ID.test(parse(file).name)))
-    await rm(join(folder, name), { force: true }).catch(() => undefined);
 }
 
 /** The bytes of a released file, if neither it nor an attachment has changed since. */

@@ -1,4 +1,3 @@
-import type { AiCollabJob } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { requestedPathsOf } from '#main/aicollab/jobs/job-views.ts';
 import { sourceIdentityOf } from '#main/service/export/output/output-receipts.ts';
@@ -12,7 +11,7 @@ export async function restartPreparationOnce(desk: JobDesk, jobId: string): Prom
   if (job?.state !== 'failed') throw new AiCollabError('INVALID_STATE', '仅可重新接入失败任务');
   const documents = job.childJobIds?.length ? await desk.childrenOf(job) : [job];
   const sourcePaths = [
-    ...new Set(documents.filter(({ state }) => state === 'failed').flatMap(sourcePathsOf)),
+    ...new Set(documents.filter(({ state }) => state === 'failed').flatMap(requestedPathsOf)),
   ];
   if (sourcePaths.length === 0) {
     throw new AiCollabError('SOURCE_NOT_FOUND', '失败任务缺少来源，请在 AI 中发起新任务并指定文件');
@@ -35,9 +34,4 @@ export async function restartPreparationOnce(desk: JobDesk, jobId: string): Prom
   await desk.save(job, { announce: false });
   const successor = await desk.store.get(started.jobId);
   return successor ? desk.projectWithDocuments(successor, { renderer: true }) : started;
-}
-
-function sourcePathsOf(job: AiCollabJob): string[] {
-  const paths = requestedPathsOf(job);
-  return paths.length === 0 && job.originalPath ? [job.originalPath] : paths;
 }

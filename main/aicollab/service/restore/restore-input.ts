@@ -46,7 +46,7 @@ export async function freezeRestoreInput(
     throw new AiCollabError('HASH_MISMATCH', '已校验审查稿发生变化，不能还原');
   }
   const format = round.outputFormat ?? resultFormatFor(job.artifact);
-  const folder = join(desk.root, 'private-restore-input', job.jobId);
+  const folder = desk.restoreFolder(job.jobId);
   const path = join(folder, `${round.roundId}_${hash}.${format}`);
   try {
     await mkdir(folder, { recursive: true });

@@ -77,6 +77,15 @@ export async function assertOwnMatter(desk: JobDesk, job: AiCollabJob, resultPat
   }
 }
 
+/** The same pseudonym for somebody else would put him into a result that is handed in under the wrong job. */
+export async function takenPseudonyms(desk: JobDesk, job: AiCollabJob): Promise<string[]> {
+  const batchOf = ({ jobId, parentJobId = jobId }: AiCollabJob) => parentJobId;
+  const others = (await desk.store.listForRenderer()).filter(
+    (other) => isSameCaller(other.caller, job.caller) && batchOf(other) !== batchOf(job),
+  );
+  return [...new Set(others.flatMap(({ approvedTokens = [] }) => approvedTokens))];
+}
+
 /** Those that the same conversation got under another table. */
 async function otherCopies(desk: JobDesk, job: AiCollabJob): Promise<AiCollabJob[]> {
   if (!job.mappingPath) return [];

@@ -4,17 +4,35 @@
 import { defineStore } from 'pinia';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
+import { withinTime } from '#renderer/workbench/documents/within-time.ts';
+import { requestedItemId, requestedPathsOf } from '#renderer/workbench/job/requested-file.ts';
 import type { AiCollabJobView, AiFormerCopy } from '#shared/aicollab/job-view.ts';
 import { folderOf } from '../write/output-names.ts';
 
 const MOST_NAMED = 8;
+/** An export for the user ends without the service for assistants too. */
+const ANSWER_LIMIT_MS = 1000;
 
 export const useFormerCopies = defineStore('workbench-former-copies', () => {
   let noted: AiFormerCopy[] = [];
 
   function note({ formerCopies = [] }: AiCollabJobView): void {
     noted.push(...formerCopies);
+  }
+
+  /** What assistants had of these documents stays as it was when the user exports them for himself. */
+  async function noteDelivered(items: readonly BatchItem[]): Promise<void> {
+    const { listPending, openTask } = pelno().aiCollab;
+    const ids = new Set(items.map(({ id }) => id));
+    const holdsAny = (job: AiCollabJobView) =>
+      requestedPathsOf(job).some((path) => ids.has(requestedItemId(path)));
+    const jobs = await withinTime(listPending(), ANSWER_LIMIT_MS).catch(() => []);
+    for (const { jobId } of jobs?.filter((job) => !job.parentJobId && holdsAny(job)) ?? []) {
+      const answer = await openTask({ jobId }).catch(() => null);
+      if (answer?.success) [answer.job, ...(answer.job.documents ?? [])].filter(holdsAny).forEach(note);
+    }
   }
 
   const areSomeRemoved = () => noted.some(({ fate }) => fate === 'removed');
@@ -45,5 +63,5 @@ export const useFormerCopies = defineStore('workbench-former-copies', () => {
     if (!opened?.success) showToast('未能打开目录，请在文件管理器中查看', 'warning');
   }
 
-  return { note, areSomeRemoved, tellOfTheRest };
+  return { note, noteDelivered, areSomeRemoved, tellOfTheRest };
 });

@@ -16,6 +16,7 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { NOTHING_READ, UNCLEAR_PICTURE } from '#renderer/workbench/documents/page-reading.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { requestedFile } from '#renderer/workbench/job/requested-file.ts';
 import type { AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
@@ -24,6 +25,7 @@ import { emptySheet } from '#shared/tables/workbook.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useExport } from '../export.ts';
 import { useExportResult } from '../result/result-step.ts';
+import { useFormerCopies } from './former-copies.ts';
 
 const APPLY = 'desensitization:apply';
 const RELEASE = 'ai-collab:release-export';
@@ -258,6 +260,23 @@ test('who corrects a document is told of the copies from before that he has to d
   expect(page.toasts().at(-1)).toContain('更正前的旧稿已删除');
   const { details } = useConfirmStore().active!;
   expect(details).toEqual([{ label: '旧稿', value: '/给助手/甲_v1.md' }]);
+});
+
+test('who exports a document for himself is told of the copies that assistants have had of it', async () => {
+  const path = '/案件/甲.docx';
+  const job = viewOf('j', {
+    status: 'completed',
+    sourceRequest: { kind: 'file', count: 1, paths: [path], autoEnterReview: true },
+  });
+  const formerCopies = [{ path: '/给助手/甲_v1.docx', fate: 'kept' as const }];
+  const page = startPage({
+    'ai-collab:list-pending': () => [viewOf('k', { status: 'completed' }), job],
+    'ai-collab:open-task': () => ({ success: true, job: { ...job, formerCopies } }),
+  });
+  await useFormerCopies().noteDelivered([createBatchItem(requestedFile(path), 'docx')]);
+  void useFormerCopies().tellOfTheRest();
+  expect(useConfirmStore().active?.details).toEqual([{ label: '旧稿', value: '/给助手/甲_v1.docx' }]);
+  expect(page.calls('ai-collab:open-task')).toEqual([{ jobId: 'j' }]);
 });
 
 test('pages with pseudonyms stand in for a text that failed its checks; a refused file never counts', async () => {

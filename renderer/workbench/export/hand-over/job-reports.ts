@@ -2,6 +2,7 @@
 
 import { countLowConfidenceEntities } from '#renderer/review/policy/delivery-checks.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
@@ -47,8 +48,9 @@ export async function reportAiJobStatistics(humanReviewed: boolean): Promise<voi
     (item) => item.detectStatus === 'ready' && aiJob.findAiJobDocument(item),
   );
   if (ready.length === 0) return;
-  const perDocument = ready.map((item, index) => ({
-    safeDisplayName: `文档${index + 1}.docx`,
+  const numberOf = (item: BatchItem) => (job.documents?.indexOf(aiJob.findAiJobDocument(item)!) ?? 0) + 1;
+  const perDocument = ready.map((item) => ({
+    safeDisplayName: `文档${numberOf(item)}.docx`,
     ...countLowConfidenceEntities(getItemEntities(item)),
   }));
   const sum = (key: 'entityCount' | 'lowConfidenceCount' | 'unknownConfidenceCount') =>

@@ -7,6 +7,7 @@ import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
 import { useSaving } from '#renderer/workbench/review-file/saving.ts';
 import { codedError } from '#shared/errors.ts';
+import { useFormerCopies } from '../hand-over/former-copies.ts';
 import type { HandOver } from '../hand-over/hand-over.ts';
 import { needsChecking } from '../result/export-notices.ts';
 import { type BatchExportFailure, MANIFEST_ID } from '../result/export-result.ts';
@@ -105,6 +106,7 @@ export async function exportTo(
   }
   if (stoppedBy) showToast(stopText(run, isBatch), 'warning');
   if (release) return run;
+  if (items.length > 0) await useFormerCopies().noteDelivered(confirmed.map(({ item }) => item));
   // Files that were written before a stop stay, and so does what has to be said about them.
   if (stoppedBy && !items.some(({ notices }) => needsChecking(notices))) return run;
   const outputDir = target.root ?? folderOf(items.at(-1)?.outputPath ?? '');
