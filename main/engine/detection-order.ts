@@ -10,7 +10,6 @@ import { contains, MatchList } from '#main/entities/matches/match-list.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { DetectionMode } from './detection-mode.ts';
-import { withMasks } from './finishing/match-masks.ts';
 import { splitMatchToGranular } from './granular-split/granular-split.ts';
 import { detectDocumentType } from './granular-split/split-document-type.ts';
 import { withoutWordsBehind } from './names/bounds/people.ts';
@@ -119,8 +118,6 @@ export function withCovered(matches: PIIMatch[], found: readonly PIIMatch[], run
 
 const completeOccurrences: Stage = (matches, { text, canPropagateSpan }) =>
   documentOccurrenceWork(text, matches, { canPropagateSpan });
-
-export const maskFinally: Stage = (matches, { text }) => withMasks(matches, text);
 
 export const splitMatches: Stage = function* (matches, { text }) {
   const documentType = detectDocumentType(text);

@@ -6,7 +6,6 @@ import {
   anchorAddresses,
   cleanUp,
   inOrder,
-  maskFinally,
   readOfficialLetter,
   type StagesOfModes,
   splitMatches,
@@ -46,7 +45,7 @@ export interface TextChainHost extends StageEngine {
   whenReady(): Promise<void>;
 }
 
-const FINISH = [maskFinally, splitMatches];
+const FINISH = [splitMatches];
 const STAGES: StagesOfModes = {
   model: inOrder({ agreement: [anchorAddresses, spreadOrganisations], finish: FINISH }),
   rules: inOrder({

@@ -254,7 +254,6 @@ function occurrenceMatch(
   const match: PIIMatch = {
     type: seed.type,
     original: text.slice(span.start, span.end),
-    masked: seed.masked,
     position: { ...span },
     confidence: seed.confidence,
     meta: {

@@ -1,6 +1,5 @@
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { isAmountOccurrence } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { firstPassing } from '#shared/first-passing.ts';
@@ -514,7 +513,6 @@ function toVariant(seed: PIIMatch, projected: PIIMatch, pageNumber: number | und
   const { bbox: _box, bboxes: _boxes, ...match } = projected;
   return {
     ...match,
-    masked: generateMaskedText(seed.type, projected.original),
     pageNumber,
     meta: {
       ...meta,

@@ -19,7 +19,6 @@ export function imageMarkMatch(
   return {
     type,
     original,
-    masked: '█',
     position: { start: 0, end: 0 },
     confidence,
     pageNumber: meta.pageNumber,
@@ -31,7 +30,6 @@ export function sealMatch(bbox: Rect, pageNumber: number, confidence: number, me
   return {
     type: 'seal',
     original: '印章',
-    masked: '█████',
     position: { start: 0, end: 0 },
     confidence,
     pageNumber,

@@ -7,12 +7,12 @@ export function matchAt(
   meta: PIIMatchMeta = {},
   confidence = 0.9,
 ): PIIMatch {
-  return { type, original, masked: '*', position: { start, end: start + original.length }, confidence, meta };
+  return { type, original, position: { start, end: start + original.length }, confidence, meta };
 }
 
 /** At the first place of the text. */
 export function matchIn(text: string, original: string, meta: PIIMatchMeta = {}, type = 'name_cn'): PIIMatch {
-  return { ...matchAt(type, original, text.indexOf(original), meta), masked: '' };
+  return matchAt(type, original, text.indexOf(original), meta);
 }
 
 export const places = (matches: PIIMatch[]) =>

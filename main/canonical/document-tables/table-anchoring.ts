@@ -1,7 +1,6 @@
 // Places what was found in table cells in the running text of the document.
 
 import { placedCoarsely } from '#main/entities/matches/coarse-place.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isPlausibleCellValueForType } from './cells/cell-values.ts';
 import { compactCellText } from './table-grid.ts';
@@ -47,7 +46,6 @@ function placedAt(match: PIIMatch, body: string, found: TextSpan): PIIMatch {
   return {
     ...match,
     original: wider.text,
-    masked: generateMaskedText(match.type, wider.text),
     position: { start: wider.start, end: wider.end },
   };
 }

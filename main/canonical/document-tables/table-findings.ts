@@ -4,7 +4,6 @@ import { isLatinNickname, typeInField } from '#main/entities/fields/field-values
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import {
@@ -118,7 +117,6 @@ export class TableFindings {
     this.#matches.set(fullKey, {
       type,
       original,
-      masked: generateMaskedText(type, original),
       position: { start: 0, end: 0 },
       confidence,
       meta: { region: 'table', tableId, rowIndex, colIndex, ...meta },

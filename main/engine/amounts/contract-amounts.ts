@@ -1,6 +1,5 @@
 // Money amounts. The passes stand in order of priority: a later one never overlaps what an earlier one has taken.
 
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -708,7 +707,6 @@ class AmountCollector {
     this.matches.push({
       type: 'contract_amount',
       original: this.written.slice(amount.start, end),
-      masked: generateMaskedText('contract_amount', amount.text),
       position: { start: amount.start, end },
       confidence,
       meta: { source },

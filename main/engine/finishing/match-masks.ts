@@ -25,7 +25,7 @@ export function identityNumbersToHide(matches: readonly PIIMatch[], text: string
   return new Set(numbers.filter(standsBesideOne));
 }
 
-/** Whatever stood there before: it depends on what all detectors have found together. */
+/** For those that have none yet: a pseudonym stays, and what a caller has chosen. */
 export function withMasks(matches: readonly PIIMatch[], text: string): PIIMatch[] {
   const hidden = identityNumbersToHide(matches, text);
   const findings = matches.map((match) => {
@@ -33,9 +33,8 @@ export function withMasks(matches: readonly PIIMatch[], text: string): PIIMatch[
     return { type, text: original, ...(hidden.has(match) && { masked: starsFor(original) }) };
   });
   const parts = partsOfNames(findings);
-  return matches.map((match, at) =>
-    match.meta?.pseudonym
-      ? match
-      : { ...match, masked: maskBesideOthers(findings[at], (key) => parts.has(key)) },
-  );
+  return matches.map((match, at) => ({
+    ...match,
+    masked: match.masked || maskBesideOthers(findings[at], (key) => parts.has(key)),
+  }));
 }

@@ -10,7 +10,7 @@ export function applyDesensitization(
 ): string {
   const marks = matches
     .filter(({ position }) => position.end > position.start)
-    .map(({ position, masked }) => ({ ...position, replacement: masked }));
+    .map(({ position, masked = '' }) => ({ ...position, replacement: masked }));
   return replaceSpans(text, maskedParts(text, marks));
 }
 

@@ -12,47 +12,42 @@ function matchIn(
   meta: PIIMatchMeta = {},
 ): PIIMatch {
   const position = { start, end: start + original.length };
-  return { type, original, masked: 'alt', position, confidence: 0.9, meta };
+  return { type, original, position, confidence: 0.9, meta };
 }
 
 function split(match: PIIMatch, text: string, documentType: SplitDocumentType = 'other') {
   return splitMatchToGranular(match, text, documentType).map(
-    ({ original, position, masked }) => `${original}@${position.start} ${masked}`,
+    ({ original, position }) => `${original}@${position.start}`,
   );
 }
 
 describe('organisations', () => {
   test.each([
     // [text, match text, where the match says it stands, expected]
-    ['名单：1）北京甲乙科技有限公司', '1）北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@5 alt']],
-    ['深圳ABC科技有限公司', '科技有限公司', 5, ['深圳ABC科技有限公司@0 深圳**有限公司']],
-    ['上海甲乙会计师事务所有限公司', '上海甲乙会计师事务所', 0, ['上海甲乙会计师事务所有限公司@0 alt']],
-    ['北京甲乙科技有限公司部分资产', '北京甲乙科技有限公司部', 0, ['北京甲乙科技有限公司@0 alt']],
+    ['名单：1）北京甲乙科技有限公司', '1）北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@5']],
+    ['深圳ABC科技有限公司', '科技有限公司', 5, ['深圳ABC科技有限公司@0']],
+    ['上海甲乙会计师事务所有限公司', '上海甲乙会计师事务所', 0, ['上海甲乙会计师事务所有限公司@0']],
+    ['北京甲乙科技有限公司部分资产', '北京甲乙科技有限公司部', 0, ['北京甲乙科技有限公司@0']],
     [
       '认北京甲乙科技有限公司系北京丙丁科技有限公司',
       '认北京甲乙科技有限公司系北京丙丁科技有限公司',
       0,
-      ['北京甲乙科技有限公司@1 alt'],
+      ['北京甲乙科技有限公司@1'],
     ],
     [
       '甲方为北京甲乙科技有限公司、上海丙丁贸易有限公司。',
       '北京甲乙科技有限公司、上海丙丁贸易有限公司',
       3,
-      ['北京甲乙科技有限公司@3 北京**有限公司', '上海丙丁贸易有限公司@14 上海**有限公司'],
+      ['北京甲乙科技有限公司@3', '上海丙丁贸易有限公司@14'],
     ],
-    ['北京市朝阳区人民法院', '京市朝阳区人民法院', 1, ['北京市朝阳区人民法院@0 alt']],
-    ['向原北京甲乙科技有限公司', '原北京甲乙科技有限公司', 1, ['北京甲乙科技有限公司@2 alt']],
-    ['青山工业大学（深圳）', '青山工业大学（深圳）', 0, ['青山工业大学（深圳）@0 alt']],
+    ['北京市朝阳区人民法院', '京市朝阳区人民法院', 1, ['北京市朝阳区人民法院@0']],
+    ['向原北京甲乙科技有限公司', '原北京甲乙科技有限公司', 1, ['北京甲乙科技有限公司@2']],
+    ['青山工业大学（深圳）', '青山工业大学（深圳）', 0, ['青山工业大学（深圳）@0']],
     ['用人单位', '用人单位', 0, []],
     // A span that lost its text goes to the nearest place; without any it stays where it was.
-    [
-      `${'甲'.repeat(700)}北京甲乙科技有限公司`,
-      '北京甲乙科技有限公司',
-      3,
-      ['北京甲乙科技有限公司@700 北京**有限公司'],
-    ],
-    ['甲'.repeat(40), '北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@3 alt']],
-    ['被告OPPO广东甲乙有限公司', 'OPPO广东甲乙有限公司', 2, ['OPPO广东甲乙有限公司@2 alt']],
+    [`${'甲'.repeat(700)}北京甲乙科技有限公司`, '北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@700']],
+    ['甲'.repeat(40), '北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@3']],
+    ['被告OPPO广东甲乙有限公司', 'OPPO广东甲乙有限公司', 2, ['OPPO广东甲乙有限公司@2']],
   ])('%s', (text, original, start, expected) => {
     expect(split(matchIn(text, 'org_name', original, start), text)).toEqual(expected);
   });

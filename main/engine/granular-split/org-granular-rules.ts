@@ -1,5 +1,4 @@
 import { endsWithAny } from '#main/entities/word-matching.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -108,7 +107,7 @@ export function applyOrgRules(match: PIIMatch, text: string, isContract: boolean
 
 function keepLawyerLetterFinding(match: PIIMatch): OrgRuleOutcome {
   if (!match.original || match.meta?.source !== 'lawyer_letter_pattern') return match;
-  return [{ ...match, masked: maskOrgNameStarContext(match.original) }];
+  return [match];
 }
 
 // 深圳ABC科技有限公司 when only a part of it was matched
@@ -335,7 +334,6 @@ function placed(match: PIIMatch, name: string, start: number): PIIMatch {
   return {
     ...match,
     original: name,
-    masked: maskOrgNameStarContext(name),
     position: { start, end: start + name.length },
   };
 }

@@ -1,6 +1,5 @@
 // How a name that a rule has found becomes a finding.
 import type { FindingSource } from '#shared/entities/finding-source.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { textAround } from '../text/text-windows.ts';
 
@@ -25,7 +24,6 @@ export function nameMatch(
   return {
     type: 'name_cn',
     original,
-    masked: generateMaskedText('name_cn', original),
     position: { start, end },
     confidence,
     context: textAround(text, start, end, 20),
@@ -50,7 +48,6 @@ export function orgMatch(
   return {
     type: 'org_name',
     original,
-    masked: generateMaskedText('org_name', original),
     position: { start, end },
     confidence,
     context: textAround(text, start, end, 20),

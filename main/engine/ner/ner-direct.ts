@@ -3,7 +3,6 @@
 
 import { turnTaker } from '#main/base/long-work.ts';
 import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort-error.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
 import { boundsInText, isIntroducedAsPerson } from '../names/bounds/model-spans.ts';
@@ -17,7 +16,6 @@ const NER_WINDOW_STEP = 400;
 /** So many windows are with the model at once: enough for all its threads, and soon done when the task is cancelled. */
 const WINDOWS_AHEAD = 24;
 const CONTEXT_LENGTH = 20;
-const HIDDEN = '***';
 export const NER_UNAVAILABLE_TEXT =
   'NER 直出初始化失败：已停止处理，避免在缺少人名/机构/地址识别结果时继续导出';
 
@@ -136,7 +134,6 @@ function matchesOf(text: string, { type, start, end, score }: NerSpan, shift: nu
     {
       type,
       original,
-      masked: type === 'name_cn' ? generateMaskedText('name_cn', original) : HIDDEN,
       position,
       confidence: score,
       context: textAround(text, position.start, position.end, CONTEXT_LENGTH),

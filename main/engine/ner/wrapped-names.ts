@@ -2,7 +2,6 @@
 // the ends of such lines once more, without the line end.
 import { contains, MatchList } from '#main/entities/matches/match-list.ts';
 import { matchSurname } from '#main/entities/people/surnames.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { type NerReading, runNerDirectPass, startNerReading } from './ner-direct.ts';
 
@@ -96,8 +95,7 @@ export async function completeWrappedNames(
     const isHalf = (other: PIIMatch) => other.type === 'name_cn' && contains(position, other.position);
     if (!around.every(isHalf)) continue;
     for (const half of around) known.remove(half);
-    const masked = generateMaskedText('name_cn', match.original);
-    known.addMatch({ ...match, original: text.slice(from, to), masked, position });
+    known.addMatch({ ...match, original: text.slice(from, to), position });
   }
   return known.list();
 }

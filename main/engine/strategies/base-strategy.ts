@@ -19,7 +19,6 @@ import { repairLabeledOrganizationBounds } from '#main/entities/organisations/la
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { inScriptOf, isTraditional, toSimplified } from '#shared/entities/traditional-script.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
@@ -245,7 +244,7 @@ function withoutGrade(text: string, match: PIIMatch): PIIMatch {
   const original = text.slice(position.start, position.end);
   // One price of several, so that neither a label nor a unit needs to stand beside it.
   const meta = { ...match.meta, source: 'contract_amount:listed' as const };
-  return { ...match, original, masked: generateMaskedText('contract_amount', original), position, meta };
+  return { ...match, original, position, meta };
 }
 
 function* findAmounts(

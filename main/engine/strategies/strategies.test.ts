@@ -123,11 +123,7 @@ test('a traditional text is read in the characters of rules and model, and answe
     onNerProgress: (update) => void updates.push(update),
   });
   expect(asked[0]).toBe('原告郑国权，身份证号码K1234567，赔偿二万元');
-  expect(matches.map(({ original, masked }) => [original, masked])).toEqual([
-    ['鄭國權', '鄭**'],
-    ['K1234567', expect.any(String)],
-    ['⼆萬元', '****'],
-  ]);
+  expect(originals(matches)).toEqual(['鄭國權', 'K1234567', '⼆萬元']);
   expect(originals(updates[0].matches)).toContain('鄭國權');
 });
 
@@ -182,12 +178,7 @@ test('by rules a general text gives its labelled fields and the certain findings
   };
   useModel(words);
   const matches = await detect();
-  expect(matches.map(({ original, masked }) => [original, masked])).toEqual([
-    ['张三', '张*'],
-    ['华信科技有限公司', expect.any(String)],
-    ['欧阳小明', '欧***'],
-    ['平安里1号', '****'],
-  ]);
+  expect(originals(matches)).toEqual(['张三', '华信科技有限公司', '欧阳小明', '平安里1号']);
   expect(sources(matches)).toEqual([
     'general_explicit_name',
     'general_explicit_org',

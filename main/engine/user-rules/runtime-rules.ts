@@ -1,6 +1,5 @@
 import { ForcedPlaces } from '#main/entities/user-rules/forced-places.ts';
 import { findRuleTexts } from '#main/entities/user-rules/rule-text-search.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 
@@ -94,7 +93,6 @@ function forcedMatch(type: string, original: string, { start, end }: PIIMatch['p
   return {
     type,
     original,
-    masked: generateMaskedText(type, original),
     position: { start, end },
     confidence: 0.99,
     meta: { forceDetected: true },

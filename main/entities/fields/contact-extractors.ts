@@ -244,7 +244,6 @@ export function findLabeledLawyerLicenses(text: string, options: StructuredTextO
     const match: PIIMatch = {
       type: 'cert_no',
       original: text.slice(start, end),
-      masked: '律师执业证号：****',
       position: { start, end },
       confidence: 0.92,
       meta: { source: 'must_redact:cert_no_lawyer_label', ruleId: 'cert_no' },

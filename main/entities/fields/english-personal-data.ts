@@ -1,4 +1,3 @@
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 type Subtype = 'ein' | 'mobile' | 'landline' | 'passport' | 'id_card';
@@ -218,7 +217,6 @@ export function detectEnglishPersonalData(text: string): PIIMatch[] {
       {
         type: subtype,
         original: value,
-        masked: generateMaskedText(subtype, value),
         position: { start, end },
         confidence,
         context: text.slice(Math.max(0, start - 20), end + 20),

@@ -42,29 +42,27 @@ describe('values behind labels', () => {
   test('a value keeps its place and says its label', () => {
     const text = `${FORM}身份证号码： 11010119900307001X`;
     const [match] = detectFormPatternMatches(text);
-    expect(match).toMatchObject({ masked: '****', confidence: 0.95, meta: { label: '身份证号码： ' } });
+    expect(match).toMatchObject({ confidence: 0.95, meta: { label: '身份证号码： ' } });
     expect(text.slice(match!.position.start, match!.position.end)).toBe(match!.original);
   });
 });
 
 test.each([
-  ['收款方：青禾便利店', ['青禾便利店 0.78 ****']],
-  ['付款，拉卡拉支付', ['拉卡拉支付 0.75 ****']],
-  ['付款，青禾商行货款支付', ['青禾商行货款支付 0.75 ****']],
+  ['收款方：青禾便利店', ['青禾便利店 0.78']],
+  ['付款，拉卡拉支付', ['拉卡拉支付 0.75']],
+  ['付款，青禾商行货款支付', ['青禾商行货款支付 0.75']],
   ['付款，通过微信支付，工程款按进度支付，竣工验收后支付，分期支付，乙方指定银行', []],
   ['付款：某某便利店', []],
-  ['付款，小裘周三去不动产中心，我们到青禾便利店', ['青禾便利店 0.78 ****']],
-  ['收款方（深圳市青禾机械有限公司', ['深圳市青禾机械有限公司 0.92 ****']],
-  ['付款 今收到青禾机械有限公司货款', ['青禾机械有限公司 0.92 ****']],
-  ['账单 青禾星河信息科技...', ['青禾星河信息科技... 0.85 ****']],
-  ['社保电脑号：612345678\n', ['612345678 0.95 612***678']],
-  ['参保人姓名：张小明 ', ['张小明 0.92 **']],
-  ['缴费明细 30112233/\n青禾星河科技有限公司', ['青禾星河科技有限公司 0.92 ****']],
+  ['付款，小裘周三去不动产中心，我们到青禾便利店', ['青禾便利店 0.78']],
+  ['收款方（深圳市青禾机械有限公司', ['深圳市青禾机械有限公司 0.92']],
+  ['付款 今收到青禾机械有限公司货款', ['青禾机械有限公司 0.92']],
+  ['账单 青禾星河信息科技...', ['青禾星河信息科技... 0.85']],
+  ['社保电脑号：612345678\n', ['612345678 0.95']],
+  ['参保人姓名：张小明 ', ['张小明 0.92']],
+  ['缴费明细 30112233/\n青禾星河科技有限公司', ['青禾星河科技有限公司 0.92']],
 ])('the payment or insurance text %s gives %j', (text, findings) => {
   const matches = detectFormPatternMatches(text);
-  expect(matches.map(({ original, confidence, masked }) => `${original} ${confidence} ${masked}`)).toEqual(
-    findings,
-  );
+  expect(matches.map(({ original, confidence }) => `${original} ${confidence}`)).toEqual(findings);
 });
 
 test('one match of a kind stays at each place', () => {

@@ -212,7 +212,6 @@ function findLabelValues(text: string): PIIMatch[] {
       found.push({
         type,
         original: value,
-        masked: '*'.repeat(Math.min(value.length, 4)),
         position: { start, end: start + value.length },
         confidence: 0.95,
         meta: { source: 'form_pattern', label: labelText },

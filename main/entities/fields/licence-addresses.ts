@@ -1,6 +1,5 @@
 // The labels of a licence stand without colons, wide apart, and are read as part of what is around them. An address that
 // begins with the name of the firm and runs on over 类型 and 经营场所 would hide all three fields.
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const LABEL = /经\s?营\s?场\s?所|营业场所|住\s?所(?!地)|(?:注册|经营|营业)地址/g;
@@ -27,7 +26,6 @@ export function beginBehindLabels(text: string, matches: readonly PIIMatch[]): P
     if (!isFoundBefore || ADDRESS_BEFORE.test(text.slice(start, labelStart)) || end - from < LEAST_ADDRESS)
       return match;
     const original = text.slice(from, end);
-    const masked = generateMaskedText('address', original);
-    return { ...match, original, masked, position: { start: from, end } };
+    return { ...match, original, position: { start: from, end } };
   });
 }

@@ -1,4 +1,3 @@
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { wordsOf } from '../dictionary.ts';
 import { NON_PERSON_NAME_WORDS } from '../people/non-person-name-words.ts';
@@ -61,17 +60,12 @@ interface Field {
   type: string;
   original: string;
   start: number;
-  masked: string;
   confidence: number;
   meta: PIIMatchMeta;
 }
 
 function toMatch({ start, ...field }: Field): PIIMatch {
   return { ...field, position: { start, end: start + field.original.length } };
-}
-
-function stars(length: number): string {
-  return '*'.repeat(Math.min(length, 4));
 }
 
 /** 乙方（深圳青禾商行: the bracket began before the name, or ends what stands before it. */
@@ -104,7 +98,6 @@ export function findMerchantNames(text: string): PIIMatch[] {
         type: 'org_name',
         original: name,
         start: index + found.length - name.length,
-        masked: stars(name.length),
         confidence: CONFIDENCE_BY_WORD.find(([word]) => word.test(name))?.[1] ?? PLAIN_MERCHANT_CONFIDENCE,
         meta: { source, pattern: 'merchant_name' },
       }),
@@ -119,12 +112,11 @@ export function findMerchantNames(text: string): PIIMatch[] {
   };
   const truncated = [...text.matchAll(TRUNCATED_COMPANY)]
     .filter(({ index }) => !isNearKnown(index))
-    .map(({ 0: original, 1: name = '', index }) =>
+    .map(({ 0: original, index }) =>
       toMatch({
         type: 'org_name',
         original,
         start: index,
-        masked: stars(name.length),
         confidence: 0.85,
         meta: { source, pattern: 'truncated_company' },
       }),
@@ -134,37 +126,22 @@ export function findMerchantNames(text: string): PIIMatch[] {
 
 /** Persons, numbers and employers of social-insurance records. */
 export function findSocialInsuranceFields(text: string): PIIMatch[] {
-  const fields = (
-    expression: RegExp,
-    type: string,
-    confidence: number,
-    pattern: string,
-    mask: (value: string) => string,
-  ): PIIMatch[] =>
+  const fields = (expression: RegExp, type: string, confidence: number, pattern: string): PIIMatch[] =>
     [...text.matchAll(expression)].map(({ 0: found, 1: original = '', index }) =>
       toMatch({
         type,
         original,
         start: index + found.length - original.length,
-        masked: mask(original),
         confidence,
         meta: { source: 'form_pattern_social_insurance', pattern },
       }),
     );
   return [
-    ...fields(INSURED_PERSON, 'name_cn', 0.92, 'insured_name', (name) =>
-      '*'.repeat(Math.min(name.length, 2)),
-    ).filter(({ original, position }) =>
+    ...fields(INSURED_PERSON, 'name_cn', 0.92, 'insured_name').filter(({ original, position }) =>
       mayBeInsured(text.slice(Math.max(0, position.start - 8), position.start), original),
     ),
-    ...fields(
-      INSURANCE_NUMBER,
-      'id_card',
-      0.95,
-      'social_security_number',
-      (number) => `${number.slice(0, 3)}***${number.slice(6)}`,
-    ),
-    ...fields(EMPLOYER, 'org_name', 0.9, 'company_list', maskOrgNameStarContext).filter(
+    ...fields(INSURANCE_NUMBER, 'id_card', 0.95, 'social_security_number'),
+    ...fields(EMPLOYER, 'org_name', 0.9, 'company_list').filter(
       ({ original }) => original.length <= LONGEST_EMPLOYER,
     ),
   ];

@@ -1,6 +1,5 @@
 // Names, numbers and sums of licences, certificates and receipts as recognition gives them: with blanks and line ends inside, and
 // in columns whose heading stands lines away.
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { isDictionaryWord, wordsOf } from '../dictionary.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
@@ -76,8 +75,7 @@ function linesOf(text: string): Line[] {
 
 function finding(type: string, text: string, position: TextSpan): PIIMatch {
   const original = text.slice(position.start, position.end);
-  const masked = generateMaskedText(type, original);
-  return { type, original, masked, position, confidence: 0.9, meta: { source: 'screenshot_field' } };
+  return { type, original, position, confidence: 0.9, meta: { source: 'screenshot_field' } };
 }
 
 function findNumbers(text: string): PIIMatch[] {
@@ -190,8 +188,7 @@ export function behindLabel(text: string, match: PIIMatch): PIIMatch {
   const label = LABEL_IN_FRONT.exec(text.slice(position.start, position.end))?.[0];
   if (!label || !match.original.startsWith(label)) return match;
   const original = match.original.slice(label.length);
-  const masked = generateMaskedText(type, original);
-  return { ...match, original, masked, position: { ...position, start: position.start + label.length } };
+  return { ...match, original, position: { ...position, start: position.start + label.length } };
 }
 
 /** `text` was read in a picture. */

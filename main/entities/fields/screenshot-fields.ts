@@ -1,4 +1,3 @@
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { isDictionaryWord } from '../dictionary.ts';
@@ -170,7 +169,6 @@ function findScreenshotFields(text: string): PIIMatch[] {
       return {
         type,
         original,
-        masked: generateMaskedText(type, original),
         position: { start, end: start + original.length },
         confidence: type === 'bank_card' ? CONFIDENCE_OF_PART : CONFIDENCE,
         meta: { source: typeOfRule === 'name_cn' ? 'nickname' : 'screenshot_field' },
@@ -190,7 +188,6 @@ function findSenders(text: string, places: readonly TextSpan[]): PIIMatch[] {
       {
         type: 'name_cn',
         original,
-        masked: generateMaskedText('name_cn', original),
         position: { start: from, end: from + original.length },
         confidence: isDictionaryWord(original) ? CONFIDENCE_OF_PART : CONFIDENCE,
         meta: { source: 'nickname' },

@@ -34,23 +34,7 @@ function isTransferReceipt(text: string, hint: string | undefined): boolean {
   return SIGNALS.filter((signal) => signal.test(text)).length >= 2;
 }
 
-function maskName(name: string): string {
-  return name[0] + '*'.repeat(name.length - 1);
-}
-
-function maskWechatId(id: string): string {
-  if (id.includes('*')) return id;
-  return id.length > 6 ? id.slice(0, 2) + '*'.repeat(id.length - 4) + id.slice(-2) : maskName(id);
-}
-
-type Add = (
-  type: string,
-  original: string,
-  masked: string,
-  start: number,
-  confidence: number,
-  meta: PIIMatchMeta,
-) => void;
+type Add = (type: string, original: string, start: number, confidence: number, meta: PIIMatchMeta) => void;
 
 function findLabelPairs(text: string, add: Add): void {
   for (const match of text.matchAll(LABEL_PAIR)) {
@@ -59,8 +43,8 @@ function findLabelPairs(text: string, add: Add): void {
     const source = 'transfer_receipt_wechat_name_pair';
     const idStart = match.index + match[0].indexOf(id);
     const nameStart = match.index + match[0].length - name.length;
-    add('wechat_id', id, maskWechatId(id), idStart, 0.95, { source, label });
-    add('name_cn', name, maskName(name), nameStart, 0.95, { source, label, wechatId: id });
+    add('wechat_id', id, idStart, 0.95, { source, label });
+    add('name_cn', name, nameStart, 0.95, { source, label, wechatId: id });
   }
 }
 
@@ -77,15 +61,14 @@ function findTimesWithName(text: string, add: Add): void {
     const { time = '', name = '' } = match.groups ?? {};
     if (RECEIPT_WORD.test(name) || VOUCHER_WORD.test(name) || saysWhatWasDone(name)) continue;
     const meta: PIIMatchMeta = { source: 'transfer_receipt_timestamp_name', timestamp: time };
-    add('name_cn', name, maskName(name), match.index + time.length, 0.85, meta);
+    add('name_cn', name, match.index + time.length, 0.85, meta);
   }
 }
 
 function findStandaloneIds(text: string, add: Add): void {
   for (const { 0: id, index: start } of text.matchAll(STANDALONE_ID)) {
     if (!LETTER_OR_DIGIT.test(id) || !(id.startsWith('__') || id.includes('*'))) continue;
-    const masked = id.includes('*') ? id : id.slice(0, 2) + '*'.repeat(id.length - 4) + id.slice(-2);
-    add('wechat_id', id, masked, start, 0.95, { source: 'transfer_receipt_standalone_wechat' });
+    add('wechat_id', id, start, 0.95, { source: 'transfer_receipt_standalone_wechat' });
   }
 }
 
@@ -101,12 +84,12 @@ export function enhanceWithTransferReceiptRules(
   if (!isTransferReceipt(text, hint)) return matches;
   const found = [...matches];
   const taken = new Set(matches.map(({ position }) => `${position.start}-${position.end}`));
-  const add: Add = (type, original, masked, start, confidence, meta) => {
+  const add: Add = (type, original, start, confidence, meta) => {
     const end = start + original.length;
     const span = `${start}-${end}`;
     if (taken.has(span)) return;
     taken.add(span);
-    found.push({ type, original, masked, position: { start, end }, confidence, meta });
+    found.push({ type, original, position: { start, end }, confidence, meta });
   };
   findLabelPairs(text, add);
   findTimesWithName(text, add);

@@ -1,5 +1,4 @@
 // Recognition may put a blank behind a decimal point: 8. 1234002. What stays readable beside the mask would tell most of the sum.
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isForcedFinding } from '../matches/sure-finding.ts';
 
@@ -15,6 +14,5 @@ export function withWholeSum(text: string, match: PIIMatch): PIIMatch {
   const rest = DECIMALS.exec(text.slice(end, end + REACH))?.[0];
   if (!rest || !text.startsWith(match.original, start) || /[.．]/.test(match.original)) return match;
   const original = match.original + rest;
-  const masked = generateMaskedText(type, original);
-  return { ...match, original, masked, position: { ...position, end: end + rest.length } };
+  return { ...match, original, position: { ...position, end: end + rest.length } };
 }

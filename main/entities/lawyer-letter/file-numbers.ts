@@ -51,7 +51,6 @@ export function findFileNumbers(text: string): LetterFinding[] {
     type: 'case_number',
     pattern,
     confidence: 0.95,
-    masked: '[文件编号]',
     start,
     end,
     meta: { subtype: 'official_file_number' },

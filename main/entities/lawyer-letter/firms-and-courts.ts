@@ -18,7 +18,6 @@ export function findLawFirms(text: string): LetterFinding[] {
     type: 'org_name',
     pattern: 'law_firm_name',
     confidence: 0.92,
-    masked: `${firm.charAt(0)}**律师事务所`,
     start: index,
     end: index + firm.length,
     // A name in the letterhead is set so large that its mask has to reach higher.
@@ -30,8 +29,7 @@ export function findCourts(text: string): LetterFinding[] {
   const courtsBy = (pattern: string, confidence: number, expression: RegExp): LetterFinding[] =>
     [...text.matchAll(expression)].map(({ 0: found, 1: court = '', index }) => {
       const start = index + found.indexOf(court);
-      const masked = `${court.slice(0, 2)}**法院`;
-      return { type: 'org_name', pattern, confidence, masked, start, end: start + court.length };
+      return { type: 'org_name', pattern, confidence, start, end: start + court.length };
     });
 
   const addressed = courtsBy('court_name_with_colon', 0.92, ADDRESSED_COURT).filter(

@@ -30,14 +30,9 @@ describe('applyLawyerLetterPatterns', () => {
     expect(findingsIn(text)).toEqual(findings);
   });
 
-  test('masks show what each kind of finding may show', () => {
-    const text = '（2023）青禾律函字第12号\n青禾市人民法院：\n报案人：王 五。星河律师事务所';
-    expect(applyLawyerLetterPatterns(text).map(({ masked, meta }) => [masked, meta.verticalOffset])).toEqual([
-      ['[文件编号]', undefined],
-      ['青禾**法院', undefined],
-      ['王*', undefined],
-      ['星**律师事务所', -3],
-    ]);
+  test('a name in the letterhead has a higher mask', () => {
+    const firms = applyLawyerLetterPatterns(`星河律师事务所${'。'.repeat(100)}青禾律师事务所`);
+    expect(firms.map(({ meta }) => meta.verticalOffset)).toEqual([-3, 0]);
   });
 
   test('organisations count at the edges of a document, banks also beside its title', () => {

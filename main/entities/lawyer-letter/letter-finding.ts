@@ -1,6 +1,4 @@
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
-import { withoutSpace } from '#shared/without-space.ts';
 import { createSpanCover } from '../matches/span-cover.ts';
 
 export interface LetterFinding extends TextSpan {
@@ -8,16 +6,14 @@ export interface LetterFinding extends TextSpan {
   /** Which pattern found it. */
   pattern: string;
   confidence: number;
-  masked: string;
   meta?: PIIMatchMeta;
 }
 
 export function toMatch(text: string, finding: LetterFinding): PIIMatch {
-  const { type, start, end, pattern, confidence, masked, meta } = finding;
+  const { type, start, end, pattern, confidence, meta } = finding;
   return {
     type,
     original: text.slice(start, end),
-    masked,
     position: { start, end },
     confidence,
     meta: { source: 'lawyer_letter_pattern', pattern, ...meta },
@@ -42,8 +38,7 @@ export function addApart(
 }
 
 export function nameFinding(pattern: string, confidence: number, start: number, name: string): LetterFinding {
-  const masked = generateMaskedText('name_cn', withoutSpace(name));
-  return { type: 'name_cn', pattern, confidence, start, end: start + name.length, masked };
+  return { type: 'name_cn', pattern, confidence, start, end: start + name.length };
 }
 
 const PARTY_ROLE =

@@ -138,11 +138,10 @@ export function findOfficialOrganisations(source: string): LetterFinding[] {
     .flatMap((candidate) => withoutTitle(candidate) ?? [])
     .filter((candidate) => !isNoise(candidate.name) && (BANK.test(candidate.name) || isAtEdge(candidate)));
 
-  return withoutParts([...unlabelled, ...labelled]).map(({ name, pattern, start, end }) => ({
+  return withoutParts([...unlabelled, ...labelled]).map(({ pattern, start, end }) => ({
     type: 'org_name',
     pattern,
     confidence: pattern === 'official_org_name_label' ? 0.88 : 0.86,
-    masked: `${name.slice(0, 2)}**`,
     start: compact.offsets[start],
     end: compact.offsets[end - 1] + 1,
   }));

@@ -1,6 +1,5 @@
 import { entityTypeRecord } from '#shared/entities/entity-type.ts';
 import { withoutUnpairedBrackets } from '#shared/entities/identity-text.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isWantedByUser } from '#shared/user-rules/forced-finding.ts';
 
@@ -17,6 +16,5 @@ export function withoutOuterBrackets(match: PIIMatch): PIIMatch {
     ...match,
     original: name,
     position: { start, end: start + name.length },
-    masked: generateMaskedText(type, name),
   };
 }

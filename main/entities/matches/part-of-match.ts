@@ -1,4 +1,3 @@
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { placedCoarsely } from './coarse-place.ts';
 
@@ -17,8 +16,6 @@ export function partOfMatch(
   const part = text.slice(start, Math.min(match.position.end, cell.end));
   if (!wanted.test(part)) return undefined;
   const first = start + part.search(/\S/);
-  // The mask of 顾晓雯 would show 顾 in the place of 晓雯.
-  const masked = generateMaskedText(match.type, part.trim());
   const span = { start: first, end: first + part.trim().length };
-  return placedCoarsely({ ...match, masked }, text, span, reason);
+  return placedCoarsely(match, text, span, reason);
 }

@@ -152,10 +152,6 @@ function isAccountLength(digits: string, isLabelled: boolean): boolean {
   return digits.length >= SHORTEST_ACCOUNT && digits.length <= (isLabelled ? 48 : 22) && !isTimestamp(digits);
 }
 
-function maskAccount(digits: string): string {
-  return digits.slice(0, 4) + '****'.repeat(Math.floor((digits.length - 8) / 4)) + digits.slice(-4);
-}
-
 // 交易日期  金额  对方户名  对方账号, 日期 对方账号与地点/附言对方户名
 const ACCOUNT_COLUMN = /[ \t\u3000|](?:[对收付]方)?(?:银行)?(?:账号|帐号|卡号|账户(?=[ \t\u3000|\r]|$))/;
 /** 14 20230114 1307…: a statement goes on like this behind the end of a page. */
@@ -233,7 +229,6 @@ export const findBankCards: MustRedactRule = (text, findings) => {
       ruleId: 'bank_card',
       type: 'bank_card',
       original,
-      masked: maskAccount(digits),
       start,
       confidence,
       meta: {
@@ -274,12 +269,12 @@ export const findLabeledAccounts: MustRedactRule = (text, findings) => {
       continue;
     for (const part of earlier) findings.remove(part);
     const finding = { rule: 'bank_account_hyphenated', ruleId: 'bank_card', type: 'bank_card', meta: BYPASS };
-    findings.add({ ...finding, original, masked: `****${digits.slice(-4)}`, start, confidence: 0.88 });
+    findings.add({ ...finding, original, start, confidence: 0.88 });
   }
   for (const { 0: original, index: start } of text.matchAll(SHORT_ACCOUNT)) {
     if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
     const finding = { rule: SHORT_ACCOUNT_RULE, ruleId: SHORT_ACCOUNT_RULE, type: 'bank_card', meta: BYPASS };
-    findings.add({ ...finding, original, masked: `****${original.slice(-4)}`, start, confidence: 0.85 });
+    findings.add({ ...finding, original, start, confidence: 0.85 });
   }
   for (const match of text.matchAll(LABELED_ACCOUNT)) {
     const { head = '', value: figures = '' } = match.groups ?? {};
@@ -320,7 +315,6 @@ export const findLabeledAccounts: MustRedactRule = (text, findings) => {
       ruleId: rule,
       type: 'bank_card',
       original,
-      masked: isMisread ? `${original.slice(0, 4)}****${original.slice(-4)}` : maskAccount(digits),
       start,
       confidence,
       meta: {
@@ -352,9 +346,8 @@ export const findIbans: MustRedactRule = (text, findings) => {
     const compact = original.replaceAll(' ', '');
     if (!isIban(compact)) continue;
     for (const part of findings.inside({ start, end: start + original.length })) findings.remove(part);
-    const masked = `${compact.slice(0, 4)}****${compact.slice(-4)}`;
     const finding = { rule: 'bank_account_iban', ruleId: 'bank_card', type: 'bank_card', meta: BYPASS };
-    findings.add({ ...finding, original, masked, start, confidence: 0.95 });
+    findings.add({ ...finding, original, start, confidence: 0.95 });
   }
 };
 
@@ -463,7 +456,6 @@ export const findLabeledTaxIds: MustRedactRule = (text, findings) => {
       ruleId: 'tax_id_context',
       type: 'uscc',
       original,
-      masked: compact.length <= 8 ? '****' : `${compact.slice(0, 4)}****${compact.slice(-4)}`,
       start,
       confidence: 0.91,
     });
@@ -514,7 +506,7 @@ function addMoreLocalNumbers(text: string, end: number, findings: Findings): voi
     goesOn = isPlausibleShortName(owner);
     const run = goesOn ? listed + owned : listed;
     for (const { 0: original, index } of run.matchAll(/\d+/g))
-      findings.add({ ...finding, original, masked: `${original.slice(0, -4)}****`, start: from + index });
+      findings.add({ ...finding, original, start: from + index });
     from += run.length;
   }
 }
@@ -609,7 +601,7 @@ export const findLocalNumbersBehindAddresses: MustRedactRule = (text, findings) 
       type: 'landline',
       confidence: 0.88,
     };
-    findings.add({ ...finding, original, masked: `${original.slice(0, -4)}****`, start });
+    findings.add({ ...finding, original, start });
   }
 };
 
@@ -651,7 +643,6 @@ export const findLabeledLocalNumbers: MustRedactRule = (text, findings) => {
       ruleId: 'landline_label_local',
       type: 'landline',
       original,
-      masked: `${original.slice(0, Math.max(2, original.length - 4))}****`,
       start,
       confidence: 0.9,
       meta: debugData(LABELED_LOCAL_NUMBER.source.slice(0, 100), () => [

@@ -38,15 +38,6 @@ export function cutToRoadDoorNumber(address: string): string | undefined {
   return LEADING_ROAD_DOOR.exec(address)?.[0];
 }
 
-// Only a whole city or district: whatever else follows the province is the street or the estate.
-const CITY_OR_DISTRICT = `(?:${HAN}{2,3}市|${HAN}{1,2}(?<![小社园])[区县旗])(?!${ROAD})`;
-const KEPT_REGION = new RegExp(`^${PROVINCE}${PROVINCE_SUFFIX}?(?:${CITY_OR_DISTRICT})?`); // 广东省深圳市
-
-/** The province at the head of an address, with the city or district that follows, which the mask leaves readable. */
-export function keptRegion(address: string): string {
-  return KEPT_REGION.exec(withoutSpace(address))?.[0] ?? '';
-}
-
 const LAYOUT_CHARACTER = /[\s()（）]/;
 
 /**

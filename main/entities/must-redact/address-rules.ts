@@ -1,12 +1,5 @@
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
-import {
-  ESTATE_HEAD,
-  keptRegion,
-  locateAddress,
-  NAME_CHARACTER,
-  ROAD_DOOR,
-  ROAD_HEAD,
-} from './address-parts.ts';
+import { ESTATE_HEAD, locateAddress, NAME_CHARACTER, ROAD_DOOR, ROAD_HEAD } from './address-parts.ts';
 import { refineAddressCandidate } from './address-refinement.ts';
 import { anyOf, CJK, HAN } from './characters.ts';
 import type { MustRedactRule } from './findings.ts';
@@ -75,7 +68,6 @@ function propertyRule(patterns: readonly PropertyPattern[]): MustRedactRule {
           ruleId: 'address',
           type: 'address',
           original: refined.text,
-          masked: `${keptRegion(refined.text)}****`,
           ...locateAddress(text, match.start + refined.offset, refined.text),
           confidence,
         });
@@ -153,7 +145,6 @@ export const findContextualAddresses: MustRedactRule = function* (text, findings
       ruleId: 'address',
       type: 'address',
       original: address,
-      masked: `${keptRegion(address)}****`,
       ...locateAddress(text, match.start + head.length + refined.offset + lead, address),
       confidence: 0.97,
     });
@@ -176,7 +167,6 @@ export const findFilledBlanks: MustRedactRule = (text, findings) => {
       ruleId: 'address',
       type: 'address',
       original,
-      masked: '****',
       start,
       confidence: 0.9,
     });
@@ -196,14 +186,13 @@ const REGIONAL_ADDRESS = new RegExp(
   'g',
 );
 
-/** For addresses that begin with their region, of which the mask keeps that much. */
+/** For addresses that begin with their region. */
 export function regionalRule(rule: string, ...patterns: readonly RegExp[]): MustRedactRule {
   return (text, findings) => {
     for (const pattern of patterns)
       for (const { 0: original, index: start } of text.matchAll(pattern)) {
         if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
-        const masked = `${keptRegion(original)}****`;
-        findings.add({ rule, ruleId: 'address', type: 'address', original, masked, start, confidence: 0.9 });
+        findings.add({ rule, ruleId: 'address', type: 'address', original, start, confidence: 0.9 });
       }
   };
 }

@@ -1,4 +1,3 @@
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { contains, MatchList } from '../matches/match-list.ts';
@@ -107,7 +106,6 @@ export const findFileNameCompanies: MustRedactRule = (text, findings) => {
       ruleId: 'filename_company',
       type: 'org_name',
       original,
-      masked: maskOrgNameStarContext(original),
       start: match.index,
       end: match.index + written.length,
       confidence: 0.88,

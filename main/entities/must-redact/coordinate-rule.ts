@@ -14,7 +14,7 @@ export const findCoordinates: MustRedactRule = (text, findings) => {
     const span = { start: indices!.groups![name]![0], end: indices!.groups![name]![1] };
     // Their digits may look like a phone.
     for (const part of findings.inside(span)) findings.remove(part);
-    const finding = { rule: 'coordinates', ruleId: 'address', type: 'address', masked: '****' };
+    const finding = { rule: 'coordinates', ruleId: 'address', type: 'address' };
     findings.add({ ...finding, original: groups![name]!, start: span.start, confidence: 0.92 });
   }
 };

@@ -22,7 +22,6 @@ interface NumberPattern {
   type: string;
   confidence: number;
   pattern: RegExp;
-  masked: string;
 }
 
 /** In the order in which the pass runs them, in three stretches between rules that look around themselves. */
@@ -33,7 +32,6 @@ const CASE_AND_REALTY_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.96,
     pattern: new RegExp(`[${CERTIFICATE_PROVINCES}]${YEAR}${HAN}{2,12}不动产权第\\s*\\d{1,12}\\s*号`, 'g'), // 京（2020）朝阳区不动产权第0012345号
-    masked: '（****）不动产权第****号',
   },
   {
     rule: 'realty_right_number',
@@ -44,7 +42,6 @@ const CASE_AND_REALTY_NUMBERS: readonly NumberPattern[] = [
       `[${CERTIFICATE_PROVINCES}]${YEAR}${HAN}{2,12}(?:不动产(?:登记)?证明|土地承包经营权)第\\s*\\d{1,18}\\s*号`,
       'g',
     ), // 渝（2018）渝北区不动产证明第000123456号
-    masked: '（****）第****号',
   },
   {
     rule: 'patent_no',
@@ -68,7 +65,6 @@ const CASE_AND_REALTY_NUMBERS: readonly NumberPattern[] = [
       ].join('|')})`,
       'g',
     ),
-    masked: '专利号：****',
   },
 ];
 
@@ -79,7 +75,6 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
     type: 'filing_no',
     confidence: 0.95,
     pattern: new RegExp(`[${CERTIFICATE_PROVINCES}]ICP[备证]\\s?\\d{4,15}\\s?号${SUB_NUMBER}`, 'g'), // 京ICP备12345678号-1
-    masked: '备案号：****',
   },
   {
     rule: 'filing_no_telecom',
@@ -90,7 +85,6 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
       `[${CERTIFICATE_PROVINCES}][AB][12][.．]?[A-Z]?[-－]\\d{8}(?!${LATIN})${SUB_NUMBER}(?:\\s?号)?`,
       'g',
     ), // 浙B2-20180123
-    masked: '备案号：****',
   },
   {
     rule: 'filing_no_beizi',
@@ -98,7 +92,6 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
     type: 'filing_no',
     confidence: 0.9,
     pattern: new RegExp(`${HAN}{0,6}备字第?\\s?\\d{4,15}\\s?号${SUB_NUMBER}`, 'g'), // 粤公网安备字第44030502001234号
-    masked: '备案号：****',
   },
   {
     rule: 'filing_no_register',
@@ -110,7 +103,6 @@ const FILING_NUMBERS: readonly NumberPattern[] = [
         `(?:\\d{4}(?=第)|${YEAR})?第?\\s?\\d{3,16}(?:\\s?号)?${SUB_NUMBER}`, // 穗租备字2021第004417号
       'g',
     ),
-    masked: '备案号：****',
   },
 ];
 
@@ -131,7 +123,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
         `${HAN}作登字[-－]?\\d{4}[-－][A-Z][-－]?\\d{5,10}(?!${LATIN})`, // 国作登字-2022-F-10012345
       'g',
     ),
-    masked: '证号：****',
   },
   {
     rule: 'cert_no_licence',
@@ -145,7 +136,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
         '\\d{8}(?!\\d)(?<=著作权[\\s\\S]{0,800}\\bNo[.．]?\\s?0?\\s{0,2}\\d{8})', // No.0\n05123456, at the foot of a certificate
       'g',
     ),
-    masked: '证号：****',
   },
   {
     rule: 'cert_no_land',
@@ -157,7 +147,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
         `\\s*(?:字?第\\s*|字\\s*)?${LATIN}{3,12}\\s*号`, // 朝国用（2008）第0012345号
       'g',
     ),
-    masked: '证号：****',
   },
   {
     rule: 'cert_no_housing_permit',
@@ -172,7 +161,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
         `[(（][${CERTIFICATE_PROVINCES}][)）]\\s?[A-Z]{1,4}\\s?${HAN}{1,8}[字学]\\s?${YEAR}\\s?\\d{4,8}(?:-\\d)?`, // （浙）WH安许证字〔2019〕012345
       'g',
     ),
-    masked: '证号：****',
   },
   {
     rule: 'cert_no_builder',
@@ -180,7 +168,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.9,
     pattern: new RegExp(`(?<![${CERTIFICATE_PROVINCES}A-Za-z0-9])${BUILDER_NUMBER}(?![A-Za-z0-9])`, 'g'),
-    masked: '证号：****',
   },
   {
     rule: 'cert_no_safety',
@@ -193,7 +180,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
         `(?:(?<=(?:${SAFETY_NUMBER}|${BUILDER_NUMBER})[、，,；;]\\s?${OTHER_NUMBER})|(?=[、，,；;]\\s?(?:${SAFETY_NUMBER}|${BUILDER_NUMBER})(?!${LATIN})))`,
       'g',
     ),
-    masked: '****',
   },
   {
     rule: 'cert_no_numbered',
@@ -201,7 +187,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.9,
     pattern: /(?<=(?<!专利)证书?号码?[:：]?\s{0,4}第\s?)[A-Z]?\d{5,14}(?=\s?号)/g, // 证书号第8812345号
-    masked: '****',
   },
   {
     rule: 'cert_no_trade_mark',
@@ -209,7 +194,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.9,
     pattern: /(?<=第\s?)\d{5,9}[A-Z]?(?=\s?号.{0,12}商标)|(?<=商标注册证\s{0,4}第\s?)\d{5,9}[A-Z]?(?=\s?号)/g, // 第28461735号注册商标
-    masked: '****',
   },
   {
     rule: 'cert_no_accreditation',
@@ -222,7 +206,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
         `(?<!${LATIN})[0-2]\\d{11}(?!${LATIN})(?=[^\\n\\d]{1,24}C[A-Z]AS\\s{1,3}(?:L|IB)\\d{4,5}(?!${LATIN}))`,
       'g',
     ),
-    masked: '证号：****',
   },
   {
     rule: 'cert_no_realty_unit',
@@ -230,7 +213,6 @@ const CERTIFICATE_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.94,
     pattern: new RegExp(`(?<!${LATIN})\\d{12}[GJ][A-Z]\\d{5}F\\d{8}(?!${LATIN})`, 'g'), // 110105001001GB00001F00010001
-    masked: '证号：****',
   },
 ];
 
@@ -286,13 +268,13 @@ const DIGITS_OF_PLATE = /\d.*\d/s;
 export const findPlates: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(STARRED_PLATE)) {
     const finding = { rule: 'plate_starred', ruleId: 'plate_cn', type: 'plate_cn', confidence: 0.9 };
-    findings.add({ ...finding, original, masked: '*'.repeat(original.length), start });
+    findings.add({ ...finding, original, start });
   }
   for (const match of text.matchAll(LABELED_PLATE)) {
     const original = match.groups!.value!;
     const start = match.index + match[0].length - original.length;
     const finding = { rule: 'plate_labeled', ruleId: 'plate_cn', type: 'plate_cn' };
-    findings.add({ ...finding, original, masked: '*'.repeat(original.length), start, confidence: 0.9 });
+    findings.add({ ...finding, original, start, confidence: 0.9 });
   }
   for (const match of text.matchAll(PLATE)) {
     const [original] = match;
@@ -310,7 +292,6 @@ export const findPlates: MustRedactRule = (text, findings) => {
       ruleId: 'plate_cn',
       type: 'plate_cn',
       original,
-      masked: `${head}*****`,
       start: match.index,
       confidence: 0.93,
       meta: debugData(PLATE.source, () => [
@@ -345,7 +326,6 @@ export const findLabeledSecuritiesAccounts: MustRedactRule = (text, findings) =>
         ruleId: 'securities_account',
         type: 'securities_account',
         original,
-        masked: `*****${digits.slice(-4)}`,
         start,
         confidence: 0.89,
         meta: debugData(LABELED_SECURITIES_ACCOUNT.source.slice(0, 100), () => [
@@ -370,7 +350,6 @@ export const findBareSecuritiesAccounts: MustRedactRule = (text, findings) => {
       ruleId: 'securities_account_bare',
       type: 'securities_account',
       original,
-      masked: `*****${original.slice(-4)}`,
       start,
       confidence: 0.82,
     });
@@ -410,7 +389,6 @@ export const findCaseNumbers: MustRedactRule = (text, findings) => {
       ruleId: 'case_number',
       type: 'case_number',
       original,
-      masked: '（****）****号',
       start,
       confidence: 0.96,
       meta: debugData(CASE_NUMBER.source.slice(0, 100), () => [
@@ -439,7 +417,7 @@ export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
     const span = { start, end: start + original.length };
     for (const part of findings.inside(span, 'bank_card', 'uscc')) findings.remove(part);
     const finding = { rule: 'admin_doc_number', ruleId: 'case_number', type: 'case_number' };
-    findings.add({ ...finding, original, masked: '****', start, confidence: 0.9 });
+    findings.add({ ...finding, original, start, confidence: 0.9 });
   }
   for (const { 0: found, index } of text.matchAll(ADMIN_DOCUMENT_NUMBER)) {
     const lead = LEAD_TO_DOCUMENT_NUMBER.exec(found)?.[0].length ?? 0;
@@ -459,7 +437,6 @@ export const findAdminDocumentNumbers: MustRedactRule = (text, findings) => {
       ruleId: 'case_number',
       type: 'case_number',
       original,
-      masked: '〔****〕****号',
       start,
       confidence: 0.95,
       meta: debugData(undefined, () => [
@@ -477,7 +454,6 @@ interface LabeledNumber {
   rule: string;
   type: string;
   confidence: number;
-  masked: string;
   pattern: RegExp;
 }
 
@@ -485,7 +461,6 @@ const LABELED_PATENT_NUMBER: LabeledNumber = {
   rule: 'patent_no_label',
   type: 'patent_no',
   confidence: 0.9,
-  masked: '专利号：****',
   pattern: new RegExp(
     `(?:${anyOf('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}(?:为${SEPARATORS})?第?` +
       '(?<value>[A-Za-z]{0,2}\\d{7,14}(?:[.．][\\dXx])?(?:[A-Za-z](?![A-Za-z]))?)', // 申请号：201510123456.7, but not the h of a link behind it
@@ -497,7 +472,6 @@ const LABELED_FILING_NUMBER: LabeledNumber = {
   rule: 'filing_no_label',
   type: 'filing_no',
   confidence: 0.88,
-  masked: '备案号：****',
   pattern: new RegExp(
     `(?:${anyOf('备案号、备案编号、登记备案号、项目备案号、合同备案号')})${SEPARATORS}第?` +
       `(?<value>(?=[A-Za-z第号-]*\\d)${LATIN}[A-Za-z0-9第号-]{3,22}${LATIN}|` + // 备案编号：SCP123456
@@ -507,7 +481,7 @@ const LABELED_FILING_NUMBER: LabeledNumber = {
 };
 
 /** The label is no part of the finding: elsewhere the document names the number without it. */
-function labeledNumberRule({ rule, type, confidence, masked, pattern }: LabeledNumber): MustRedactRule {
+function labeledNumberRule({ rule, type, confidence, pattern }: LabeledNumber): MustRedactRule {
   return (text, findings) => {
     for (const match of text.matchAll(pattern)) {
       const original = match.groups!.value!;
@@ -515,7 +489,7 @@ function labeledNumberRule({ rule, type, confidence, masked, pattern }: LabeledN
       const span = { start: end - original.length, end };
       if (findings.overlapping(span, type).some(({ position }) => contains(position, span))) continue;
       for (const part of findings.inside(span, type)) findings.remove(part);
-      findings.add({ rule, ruleId: type, type, original, masked, start: span.start, confidence });
+      findings.add({ rule, ruleId: type, type, original, start: span.start, confidence });
     }
   };
 }
@@ -555,7 +529,7 @@ const RECORD_LABEL = [
   '(?<![保凭公论质举认印查验见求])证号(?=[:：\\s]{1,2}\\d{6,7}(?!\\d))',
 ].join('|');
 const LABELED_CERTIFICATE = new RegExp(
-  `(?:(?<label>${CERTIFICATE_LABEL})|${RECORD_LABEL})(?:\\s?(?:[A-Z][a-z]+\\s){1,3}No\\.?(?=[:：]))?${SEPARATORS}(?:(?:分别)?[为是]${SEPARATORS})?` +
+  `(?:${CERTIFICATE_LABEL}|${RECORD_LABEL})(?:\\s?(?:[A-Z][a-z]+\\s){1,3}No\\.?(?=[:：]))?${SEPARATORS}(?:(?:分别)?[为是]${SEPARATORS})?` +
     '(?<value>[A-Z]{4} \\d{6} ?\\d(?!\\d)|' + // 柜号TGHU 618294 7, 保单号 Policy No.: 208-4-716
     `(?:[京津沪渝冀豫云辽黑湘皖鲁新苏浙赣鄂桂甘晋蒙陕吉闽贵粤青藏川宁琼]${HAN}{0,4}(?=[A-Z（(]{0,3}\\d|[A-Z][（(]))?` + // 皖建安C（2021）0039517, 京DA0101234
     '[A-Za-z0-9()（）－-]{5,30}' + // 土地证号：110105-2008-123
@@ -575,7 +549,7 @@ export const findMilitaryNumbers: MustRedactRule = (text, findings) => {
   for (const match of text.matchAll(MILITARY_NUMBER)) {
     const original = match.groups!.value!;
     const start = match.index + match[0].length - original.length;
-    const finding = { rule: 'id_card_military', ruleId: 'id_card', type: 'id_card', masked: '****' };
+    const finding = { rule: 'id_card_military', ruleId: 'id_card', type: 'id_card' };
     findings.add({ ...finding, original, start, confidence: 0.92 });
   }
 };
@@ -587,23 +561,23 @@ const NEXT_LABEL = /(?<=\d{5})[A-Z][a-z]{3,}[A-Za-z]*$/;
 const MORE_NUMBERS = /(?:\s?[、，,和及]\s?[A-Z]{0,4}\d{5,20}(?![\dA-Za-z元万%]|[.．]\d)){0,40}/y;
 
 export const findLabeledCertificates: MustRedactRule = (text, findings) => {
-  const add = (original: string, start: number, masked: string) => {
+  const add = (original: string, start: number) => {
     const span = { start, end: start + original.length };
     if (!/\d/.test(original) || findings.overlapping(span, 'cert_no', 'id_card').length > 0) return;
     if (original.replace(/\D/g, '').length >= 8) {
       for (const card of findings.inside(span, 'bank_card')) findings.remove(card);
     }
     const finding = { rule: 'cert_no_label', ruleId: 'cert_no', type: 'cert_no', confidence: 0.9 };
-    findings.add({ ...finding, original, masked, start });
+    findings.add({ ...finding, original, start });
   };
   for (const match of text.matchAll(LABELED_CERTIFICATE)) {
-    const { label, value = '' } = match.groups ?? {};
+    const value = match.groups!.value!;
     const end = match.index + match[0].length;
     const number = value.replace(NEXT_LABEL, '').replace(/[)）\]]+$/, '');
-    add(number, end - value.length, label ? `${label}：****` : '****');
+    add(number, end - value.length);
     MORE_NUMBERS.lastIndex = end;
     const more = MORE_NUMBERS.exec(text)![0];
-    for (const { 0: original, index } of more.matchAll(/[A-Z]*\d+/g)) add(original, end + index, '****');
+    for (const { 0: original, index } of more.matchAll(/[A-Z]*\d+/g)) add(original, end + index);
   }
 };
 
@@ -613,7 +587,7 @@ const PARCEL_REFERENCE = new RegExp(
     `第\\s*${LATIN}{1,10}`, // 第12号宗地
     `[A-Za-z]{0,3}[-－]?${LATIN}{1,8}[-－]${LATIN}{1,8}`, // G-2020-12号地块
     '\\d{1,6}', // 12号地块
-  ].join('|')})\\s*号(?<kind>地块|宗地)`,
+  ].join('|')})\\s*号(?:地块|宗地)`,
   'g',
 );
 
@@ -626,7 +600,6 @@ export const findParcelReferences: MustRedactRule = (text, findings) => {
       ruleId: 'cert_no',
       type: 'cert_no',
       original,
-      masked: `****${match.groups?.kind ?? ''}`,
       start,
       confidence: 0.88,
     });
@@ -652,7 +625,6 @@ export const findLawyerLicenses: MustRedactRule = (text, findings) => {
       ruleId: 'cert_no',
       type: 'cert_no',
       original,
-      masked: '律师执业证号：****',
       start,
       confidence: LICENSE_CONTEXT.test(text.slice(Math.max(0, start - 50), end + 50)) ? 0.95 : 0.9,
     });

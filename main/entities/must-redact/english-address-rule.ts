@@ -34,7 +34,7 @@ export const findEnglishAddresses: MustRedactRule = (text, findings) => {
     const home = HOME.exec(before)?.[0] ?? '';
     const original = home + street + (REST.exec(text)?.[0] ?? '');
     const start = index - home.length;
-    const finding = { rule: 'address_english', ruleId: 'address', type: 'address', masked: '****' };
+    const finding = { rule: 'address_english', ruleId: 'address', type: 'address' };
     findings.add({ ...finding, original, start, confidence: 0.9 });
   }
 };

@@ -1,5 +1,4 @@
 import type { FindingSource } from '#shared/entities/finding-source.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { MatchList } from '../matches/match-list.ts';
@@ -12,8 +11,7 @@ export interface Finding {
   ruleId: string;
   type: string;
   original: string;
-  /** Given where it differs from the mask of the type. */
-  masked?: string;
+
   start: number;
   /** Given where `original` is not as long as the text that it stands for. */
   end?: number;
@@ -51,7 +49,6 @@ export class Findings extends MatchList {
     const match: PIIMatch = {
       type,
       original,
-      masked: finding.masked ?? generateMaskedText(type, original),
       position: { start, end: finding.end ?? start + original.length },
       confidence,
       meta: { source: sourceOf(rule), ruleId },

@@ -68,7 +68,6 @@ export const findHongKongIdentities: MustRedactRule = (text, findings) => {
       ruleId: 'id_card',
       type: 'id_card',
       original,
-      masked: '*'.repeat(original.length),
       start,
       confidence: 0.95,
     });
@@ -86,7 +85,7 @@ const STARRED_IDENTITY =
 export const findStarredIdentities: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(STARRED_IDENTITY)) {
     const finding = { rule: 'id_card_starred', ruleId: 'id_card', type: 'id_card', confidence: 0.93 };
-    findings.add({ ...finding, original, masked: '*'.repeat(original.length), start });
+    findings.add({ ...finding, original, start });
   }
 };
 
@@ -97,7 +96,7 @@ const STARRED_MOBILE =
 export const findStarredMobiles: MustRedactRule = (text, findings) => {
   for (const { 0: original, index: start } of text.matchAll(STARRED_MOBILE)) {
     const finding = { rule: 'mobile_starred', ruleId: 'mobile', type: 'phone', confidence: 0.9 };
-    findings.add({ ...finding, original, masked: '*'.repeat(original.length), start });
+    findings.add({ ...finding, original, start });
   }
 };
 
@@ -209,7 +208,6 @@ function addMobile(findings: Findings, original: string, digits: string, start: 
     ruleId: 'mobile',
     type: 'mobile',
     original,
-    masked: `${digits.slice(0, 3)}****${digits.slice(-4)}`,
     start,
     confidence: 0.95,
     meta: debugData(MOBILE_CANDIDATE.source.slice(0, 100), () => [
@@ -320,7 +318,7 @@ function addSeveralAccounts(text: string, findings: Findings): void {
       const start = indices!.groups!.values![0] + index;
       if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
       const finding = { rule: 'wechat_id_listed', ruleId: 'wechat_id', type: 'wechat_id', confidence: 0.9 };
-      findings.add({ ...finding, original, masked: keepTwoAtEachEnd(original), start });
+      findings.add({ ...finding, original, start });
     }
   }
 }
@@ -334,14 +332,13 @@ export const findLabeledWechatIds: MustRedactRule = (text, findings) => {
     const start = end - original.length;
     if (!HAS_LETTER_OR_DIGIT.test(original) || findings.hasSpan({ start, end }, 'wechat_id')) continue;
     const finding = { rule: 'labeled_wechat_id', ruleId: 'wechat_id', type: 'wechat_id', confidence: 0.97 };
-    const masked = original.length > 6 ? keepTwoAtEachEnd(original) : '*'.repeat(original.length);
-    findings.add({ ...finding, original, masked, start });
+    findings.add({ ...finding, original, start });
     MORE_QQ.lastIndex = end;
     const more = /^\d+$/.test(original) ? (MORE_QQ.exec(text)?.[0] ?? '') : '';
     for (const { 0: other, index } of more.matchAll(/\d+/g)) {
       const span = { start: end + index, end: end + index + other.length };
       if (findings.overlapping(span).length > 0) continue;
-      findings.add({ ...finding, original: other, masked: keepTwoAtEachEnd(other), start: span.start });
+      findings.add({ ...finding, original: other, start: span.start });
     }
   }
   addSeveralAccounts(text, findings);
@@ -355,13 +352,8 @@ export const findWxids: MustRedactRule = (text, findings) => {
       ruleId: 'wechat_id',
       type: 'wechat_id',
       original,
-      masked: keepTwoAtEachEnd(original),
       start,
       confidence: 0.96,
     });
   }
 };
-
-function keepTwoAtEachEnd(text: string): string {
-  return text.slice(0, 2) + '*'.repeat(Math.max(1, text.length - 4)) + text.slice(-2);
-}

@@ -1,4 +1,3 @@
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { findSpacedLabeledEmails, findWebsiteUrls } from '../fields/contact-extractors.ts';
 import { PUBLIC_HOST } from '../fields/public-hosts.ts';
@@ -83,7 +82,6 @@ export const findSpacedEmails: MustRedactRule = (text, findings) => {
       ruleId: 'email_ocr_spaced',
       type: 'email',
       original,
-      masked: generateMaskedText('email', compact),
       start,
       confidence: 0.9,
     });
@@ -134,7 +132,7 @@ export const findHostsWithoutUsers: MustRedactRule = (text, findings) => {
     const isKnown = findings.overlapping({ start, end: start + original.length }).length > 0;
     if (isKnown || PUBLIC_HOST.test(original)) continue;
     const finding = { rule: 'website_url:mail-host', ruleId: 'website_url', type: 'website_url' };
-    findings.add({ ...finding, original, masked: '****', start, confidence: 0.9 });
+    findings.add({ ...finding, original, start, confidence: 0.9 });
   }
 };
 
@@ -148,7 +146,6 @@ export const findWebAddresses: MustRedactRule = (text, findings) => {
       ruleId: 'website_url',
       type: 'website_url',
       original: value,
-      masked: '****',
       start,
       confidence,
     });
@@ -180,6 +177,6 @@ export const findProfileNames: MustRedactRule = (text, findings) => {
     // A word is looked for nowhere else.
     const confidence = /[\d_-]/.test(original) ? 0.88 : 0.78;
     const finding = { rule: 'profile_name', ruleId: 'wechat_id', type: 'wechat_id', confidence };
-    findings.add({ ...finding, original, masked: '****', start: match.index });
+    findings.add({ ...finding, original, start: match.index });
   }
 };

@@ -2,7 +2,6 @@ import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import {
   dropTrailing,
   dropTrailingMarks,
-  keptRegion,
   locateAddress,
   NAMED_BUILDING,
   NOTE,
@@ -114,19 +113,16 @@ export const findLabeledAddresses: MustRedactRule = function* (text, findings) {
 
     if (address.length < 10 && !STREET_AND_DOOR.test(address)) continue;
     if (!DOOR_NUMBER.test(address) && !LETTERED_ZONE.test(address)) continue;
-    const region = keptRegion(address);
     findings.add({
       rule: 'address_labeled',
       ruleId: 'address',
       type: 'address',
       original: address,
-      masked: `${region}****`,
       ...span,
       confidence: 0.98,
       meta: debugData(LABELED_ADDRESS.source.slice(0, 100), () => [
         'Baseline address detection (labeled)',
         `Label: ${head.trim()}`,
-        `Province kept: ${region || 'none'}`,
         'Confidence: 0.98',
       ]),
     });
@@ -175,20 +171,14 @@ export const findLabeledResidences: MustRedactRule = (text, findings) => {
     const value = match[1];
     const original = readResidence(value);
     if (!original) continue;
-    const region = keptRegion(original);
     findings.add({
       rule: 'address_labeled_nondoor',
       ruleId: 'address',
       type: 'address',
       original,
-      masked: `${region}****`,
       start: match.index + match[0].length - value.trimStart().length,
       confidence: 0.95,
-      meta: debugData(undefined, () => [
-        'labeled personal address (no door number)',
-        `Province kept: ${region || 'none'}`,
-        'Confidence: 0.95',
-      ]),
+      meta: debugData(undefined, () => ['labeled personal address (no door number)', 'Confidence: 0.95']),
     });
   }
 };
@@ -257,7 +247,6 @@ export const findLabeledVenues: MustRedactRule = (text, findings) => {
       ruleId: 'address',
       type: 'address',
       original,
-      masked: '****',
       start: match.index + match[0].length - value.trimStart().length,
       confidence: 0.9,
       meta: debugData(undefined, () => [

@@ -27,7 +27,6 @@ export const findMisreadBrackets: MustRedactRule = (text, findings) => {
     findings.add({
       ...finding,
       original: issuer + number,
-      masked: '〔****〕****号',
       start,
       confidence: 0.88,
     });

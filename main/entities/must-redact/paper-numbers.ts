@@ -42,7 +42,7 @@ export const findNumbersOfPapers: MustRedactRule = (text, findings) => {
     if (findings.overlapping({ start, end }).some(({ type }) => type !== 'bank_card')) continue;
     if (!HEADING.test(text.slice(Math.max(0, index - BEFORE), end + AFTER))) continue;
     for (const part of findings.inside({ start, end })) findings.remove(part);
-    const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no' };
     findings.add({ ...finding, original: groups!.value!, start, confidence: 0.9 });
   }
 };
@@ -64,7 +64,7 @@ export const findNumbersBehindPapers: MustRedactRule = (text, findings) => {
     const [start, end] = indices!.groups!.value!;
     if (findings.overlapping({ start, end }).some(({ type }) => type !== 'bank_card')) continue;
     for (const part of findings.inside({ start, end })) findings.remove(part);
-    const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no' };
     findings.add({ ...finding, original: groups!.value!, start, confidence: 0.88 });
   }
 };
@@ -89,7 +89,7 @@ export const findLoneNumbersOfPapers: MustRedactRule = (text, findings) => {
     // 22222222: the ornament at the edge itself
     if (new Set(groups!.value).size < 4) continue;
     if (OTHER_LABEL.test(text.slice(Math.max(0, index - 12), index))) continue;
-    const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    const finding = { rule: 'cert_no_of_paper', ruleId: 'cert_no', type: 'cert_no' };
     findings.add({ ...finding, original: groups!.value!, start, confidence: 0.85 });
   }
 };
@@ -102,7 +102,7 @@ export const findEnglishRecords: MustRedactRule = (text, findings) => {
   for (const { groups, indices } of text.matchAll(ENGLISH_LABEL)) {
     const [start, end] = indices!.groups!.value!;
     if (findings.overlapping({ start, end }).length > 0) continue;
-    const finding = { rule: 'cert_no_english_label', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    const finding = { rule: 'cert_no_english_label', ruleId: 'cert_no', type: 'cert_no' };
     findings.add({ ...finding, original: groups!.value!, start, confidence: 0.88 });
   }
 };
@@ -120,7 +120,7 @@ export const findCheckCodes: MustRedactRule = (text, findings) => {
     const [start, end] = value ?? digits ?? access!;
     for (const part of findings.inside({ start, end })) findings.remove(part);
     if (findings.overlapping({ start, end }).length > 0) continue;
-    const finding = { rule: 'cert_no_check_code', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    const finding = { rule: 'cert_no_check_code', ruleId: 'cert_no', type: 'cert_no' };
     findings.add({ ...finding, original: text.slice(start, end), start, confidence: 0.9 });
   }
 };

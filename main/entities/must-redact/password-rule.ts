@@ -32,7 +32,7 @@ export const findPasswords: MustRedactRule = (text, findings) => {
     const [start, end] = indices!.groups!.value!;
     for (const part of findings.inside({ start, end })) findings.remove(part);
     if (findings.overlapping({ start, end }).length > 0) continue;
-    const finding = { rule: 'password', ruleId: 'password', type: 'other', masked: '****' };
+    const finding = { rule: 'password', ruleId: 'password', type: 'other' };
     findings.add({ ...finding, original, start, confidence: 0.95 });
   }
   for (const { groups, indices } of text.matchAll(BEHIND_LOG_IN)) {
@@ -43,14 +43,14 @@ export const findPasswords: MustRedactRule = (text, findings) => {
       [name, 'log_in', 'wechat_id'],
     ] as const) {
       if (!part || findings.overlapping({ start: part[0], end: part[1] }).length > 0) continue;
-      const finding = { rule, ruleId: type === 'other' ? rule : type, type, masked: '****' };
+      const finding = { rule, ruleId: type === 'other' ? rule : type, type };
       findings.add({ ...finding, original: text.slice(...part), start: part[0], confidence: 0.9 });
     }
   }
   for (const { groups, indices } of text.matchAll(LOG_IN)) {
     const [start, end] = indices!.groups!.value!;
     if (findings.overlapping({ start, end }).length > 0) continue;
-    const finding = { rule: 'log_in', ruleId: 'wechat_id', type: 'wechat_id', masked: '****' };
+    const finding = { rule: 'log_in', ruleId: 'wechat_id', type: 'wechat_id' };
     findings.add({ ...finding, original: groups!.value!, start, confidence: 0.9 });
   }
 };

@@ -11,7 +11,7 @@ export const findStaffNumbers: MustRedactRule = (text, findings) => {
   for (const { groups, indices } of text.matchAll(BEHIND_ROLE)) {
     const [start, end] = indices!.groups!.value!;
     if (findings.overlapping({ start, end }).length > 0) continue;
-    const finding = { rule: 'cert_no_of_staff', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    const finding = { rule: 'cert_no_of_staff', ruleId: 'cert_no', type: 'cert_no' };
     findings.add({ ...finding, original: groups!.value!, start, confidence: 0.88 });
   }
 };

@@ -15,7 +15,7 @@ export const findStudentNumbers: MustRedactRule = (text, findings) => {
     const { name, value: original } = groups!;
     const [start, end] = indices!.groups!.value!;
     if (!isPlausibleShortName(name) || findings.overlapping({ start, end }).length > 0) continue;
-    const finding = { rule: 'cert_no_behind_name', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+    const finding = { rule: 'cert_no_behind_name', ruleId: 'cert_no', type: 'cert_no' };
     findings.add({ ...finding, original, start, confidence: 0.88 });
   }
 };

@@ -17,7 +17,7 @@ export const findTradeMarks: MustRedactRule = (text, findings) => {
     for (const { 0: original, index: offset } of numbers.matchAll(/\d{5,9}[A-Z]?/g)) {
       const start = index + offset;
       if (findings.overlapping({ start, end: start + original.length }).length > 0) continue;
-      const finding = { rule: 'cert_no_trade_mark', ruleId: 'cert_no', type: 'cert_no', masked: '****' };
+      const finding = { rule: 'cert_no_trade_mark', ruleId: 'cert_no', type: 'cert_no' };
       findings.add({ ...finding, original, start, confidence: 0.9 });
     }
   }

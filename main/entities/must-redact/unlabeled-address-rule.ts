@@ -1,7 +1,6 @@
 import {
   cutLastLineAt,
   cutToRoadDoorNumber,
-  keptRegion,
   locateAddress,
   PROVINCE,
   PROVINCE_SUFFIX,
@@ -207,19 +206,16 @@ export const findUnlabeledAddresses: MustRedactRule = function* (text, findings)
     if (address.length < SHORTEST || NOT_ONE_ADDRESS.some((pattern) => pattern.test(address))) continue;
     const end = reach > 0 ? core.end + reach : locateAddress(text, core.start, address).end;
     if (isOutOfContext(address, text, core.start, end)) continue;
-    const region = keptRegion(address);
     findings.add({
       rule: 'address_unlabeled',
       ruleId: 'address',
       type: 'address',
       original: address,
-      masked: `${region}****`,
       start: core.start,
       end,
       confidence: 0.98,
       meta: debugData(UNLABELED_ADDRESS.source.slice(0, 100), () => [
         'Baseline address detection (unlabeled)',
-        `Province kept: ${region || 'none'}`,
         'Confidence: 0.98 (lower due to no label)',
       ]),
     });

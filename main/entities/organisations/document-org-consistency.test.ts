@@ -46,7 +46,6 @@ describe('supplementScannedOrgConsistency', () => {
     expect(added).toEqual({
       type: 'org_name',
       original: '青禾星河有限公司',
-      masked: '**有限公司',
       position: { start: 9, end: 17 },
       confidence: 0.95,
       pageNumber: 7,

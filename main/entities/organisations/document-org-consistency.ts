@@ -1,4 +1,3 @@
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { createSpanCover } from '../matches/span-cover.ts';
@@ -123,7 +122,6 @@ export function supplementScannedOrgConsistency(
       added.push({
         type: 'org_name',
         original: surface,
-        masked: maskOrgNameStarContext(surface),
         position: { start, end },
         confidence: Math.min(MAX_CONFIDENCE, entry.confidence),
         pageNumber,

@@ -1,6 +1,5 @@
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { mergeFormattingMatches } from '../formatting-scan.ts';
 
@@ -60,7 +59,6 @@ export function repairLabeledOrganizationBounds(text: string, matches: PIIMatch[
       ...source.match,
       original: value.text,
       position: { start: value.start, end: value.end },
-      masked: generateMaskedText('org_name', value.text),
       meta: { ...source.match.meta, formattingFieldBounds: true },
     });
   }

@@ -148,7 +148,7 @@ function addOnPages(
   return result;
 }
 
-/** Has no mask yet, and in a text neither page nor box: the steps behind this pass give it what its document needs. */
+/** In a text it has neither page nor box: the steps behind this pass give it what its document needs. */
 function forcedByRuleSet(
   type: string,
   original: string,
@@ -156,7 +156,7 @@ function forcedByRuleSet(
   trace: RuleTraceEntry,
 ): PIIMatch {
   const place = { ...(pageNumber && { pageNumber }), ...(bbox && { bbox }), ...(bboxes && { bboxes }) };
-  const match: Omit<PIIMatch, 'masked'> = {
+  return {
     type,
     original,
     text: original,
@@ -168,5 +168,4 @@ function forcedByRuleSet(
     source: RULE_SET_SOURCE,
     meta: { source: RULE_SET_SOURCE, ruleTrace: [trace], ...place },
   };
-  return match as PIIMatch;
 }

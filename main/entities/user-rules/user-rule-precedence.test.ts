@@ -170,7 +170,6 @@ describe('corrections of one document', () => {
     );
     expect(spans(result)).toEqual(['青禾@0', '星河@3']);
     expect(result[1]).toMatchObject({
-      masked: '**',
       confidence: 1,
       meta: { workspaceCorrectionId: 'forceDetect:星河' },
     });
@@ -289,6 +288,6 @@ describe('corrections of one document', () => {
       bbox: { x: 1 },
       meta: { pageNumber: 2 },
     });
-    expect(moved[1]).toMatchObject({ pageNumber: 1, masked: '**' });
+    expect(moved[1]).toMatchObject({ pageNumber: 1 });
   });
 });

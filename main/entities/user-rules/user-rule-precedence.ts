@@ -1,4 +1,3 @@
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
@@ -127,7 +126,6 @@ function applyCorrections(
       const added: PIIMatch = {
         type: entityType,
         original: location.original || pattern,
-        masked: generateMaskedText(entityType, location.original || pattern),
         confidence: 1,
         position: { start, end },
         meta: {},

@@ -13,6 +13,6 @@ export function cleanImageOcrEntityText(matches: readonly PIIMatch[]): PIIMatch[
   return matches.flatMap((match) => {
     const original = cleanImageOcrSpaces(match.original);
     if (!original.trim()) return [];
-    return [{ ...match, original, masked: cleanImageOcrSpaces(match.masked) || match.masked }];
+    return [{ ...match, original }];
   });
 }

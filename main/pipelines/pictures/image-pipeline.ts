@@ -107,12 +107,11 @@ async function examine(
   options: ImageOptions,
 ): Promise<Findings> {
   const { cancelSignal } = options;
-  const pseudonymizer = options.enablePseudonymization ? new Pseudonymizer() : undefined;
   // Parts of a long picture are searched first, the whole text last.
   let latest: PictureTextFindings | undefined;
   const detect: TextDetector = async (text, senders) => {
     latest = await detectPictureText(engine, text, fileName, options, senders);
-    return pseudonymizer?.apply(latest.matches) ?? latest.matches;
+    return latest.matches;
   };
   const read = await new ImageProcessor(ocr.runner, engine.nameSearch).processImage(picture, detect, options);
   const { canonicalText } = read;
@@ -128,7 +127,8 @@ async function examine(
     await setOcrCache(ocr.engine, bufferHash, fileName, [record]).catch(() => undefined);
   }
 
-  const matches = cleanImageOcrEntityText(finalizeOutputMatches([...read.matches, ...marks.matches]));
+  const named = options.enablePseudonymization ? new Pseudonymizer().apply(read.matches) : read.matches;
+  const matches = cleanImageOcrEntityText(finalizeOutputMatches([...named, ...marks.matches]));
   const isExport = options.mode !== 'detect-only';
   if (isExport && matches.some(hasUnverifiedLocation)) throw new Error(TEXTS.unlocated);
   const canonicalDocument = fromImageCanonicalText({ fileName, canonicalText });

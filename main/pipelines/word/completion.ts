@@ -12,7 +12,6 @@ import {
 import {
   anchorAddresses,
   inOrder,
-  maskFinally,
   readOfficialLetter,
   type StagesOfModes,
   splitMatches,
@@ -54,11 +53,7 @@ const dropWhatTablesDeny: Stage = (matches, { tableMatches }) =>
   filterMatchesAgainstTableMatches(matches, tableMatches);
 const spreadShortForms: Stage = (matches, { text }) => backfillOrgBracketAbbreviations(matches, text);
 
-const FINISH: readonly Stage[] = [
-  (matches, { text }) => settleCrossings(matches, text),
-  maskFinally,
-  splitMatches,
-];
+const FINISH: readonly Stage[] = [(matches, { text }) => settleCrossings(matches, text), splitMatches];
 
 const stagesWith = (sources: readonly Stage[]): StagesOfModes<CompletionRun> => ({
   model: inOrder({

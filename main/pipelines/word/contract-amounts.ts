@@ -1,6 +1,5 @@
 import { isPlausibleCellValueForType } from '#main/canonical/document-tables/cells/cell-values.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 
@@ -27,7 +26,6 @@ export function detectLabeledContractAmounts(bodyText: string): PIIMatch[] {
     matches.push({
       type: 'contract_amount',
       original,
-      masked: generateMaskedText('contract_amount', original),
       position: { start, end: start + written.length },
       confidence: 0.92,
       meta: { source: 'docx_labeled_amount', region: 'body', matchMode: 'narrative_label' },

@@ -6,6 +6,7 @@ import type { TableCell } from '#main/canonical/document-tables/word/docx-tables
 import { fromDocxStructuredInput } from '#main/canonical/sidecar/from-docx.ts';
 import { cleanUp } from '#main/engine/detection-order.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
+import { withMasks } from '#main/engine/finishing/match-masks.ts';
 import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import { resolveOverlappingNameMatches } from '#main/engine/names/dropped/overlapping-names.ts';
 import type { DocumentTypeDetection, StrategyRouter } from '#main/engine/routing/document-type-router.ts';
@@ -227,7 +228,8 @@ export class DocxPipeline {
     const inText = inDocumentText(withPictureFields(recognized, reading), reading.scanned);
     const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), reading);
     const found = finalizeOutputMatches(cleanUp(resolveOverlappingNameMatches(placed), run));
-    const matches = options.enablePseudonymization ? new Pseudonymizer().apply(found) : found;
+    const named = options.enablePseudonymization ? new Pseudonymizer().apply(found) : found;
+    const matches = withMasks(named, text);
     return {
       fileName,
       fileType: 'docx',

@@ -66,7 +66,6 @@ function collectMarks<Picture extends ScannedPicture, Box extends Rect>(
       marks.matches.push({
         type,
         original: label,
-        masked: '█',
         position: { start: 0, end: 0 },
         confidence,
         pageNumber: 1,

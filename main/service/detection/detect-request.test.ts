@@ -74,7 +74,7 @@ const TEXT = '甲方星河与张三约定';
 const found = (type: string, original: string): PIIMatch => {
   const start = TEXT.indexOf(original);
   const position = { start, end: start + original.length };
-  return { type, original, masked: '*', position, confidence: 0.9, meta: { source: 'ner_direct' } };
+  return { type, original, position, confidence: 0.9, meta: { source: 'ner_direct' } };
 };
 const docxResult = (matches: PIIMatch[]) => ({
   fileName: 'a.docx',

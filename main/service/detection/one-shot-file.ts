@@ -9,6 +9,7 @@ import type {
   ProcessFileRequest,
 } from '#bridge/contract/detection.ts';
 import { sendToPage } from '#main/base/channels.ts';
+import { withMasks } from '#main/engine/finishing/match-masks.ts';
 import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import { checkMatchIntegrity } from '#main/entities/matches/match-integrity.ts';
 import { tryGetPdfPermissions } from '#main/pdf/library/pdf-document.ts';
@@ -149,16 +150,16 @@ function finish(found: FileResult, { filePath, fullRedactRules }: ProcessFileReq
   const fileName = basename(filePath);
   const fullyHidden = new Set(fullRedactRules);
   const isFullyHidden = ({ type }: PIIMatch) => fullyHidden.has(type);
-  const masked = found.matches.map((match) =>
+  const { originalText = '' } = found;
+  const masked = withMasks(found.matches, originalText).map((match) =>
     isFullyHidden(match) ? { ...match, masked: '*'.repeat([...match.original].length) } : match,
   );
-  const { originalText } = found;
   const { matches, integrityReport } = checkMatchIntegrity(masked, {
     documentKind: integrityDocumentKind(fileName),
     originalText,
   });
   // The engine has masked the text in its own way before it knew which types to hide completely.
-  const inText = matches.filter(({ position }) => position?.end <= (originalText ?? '').length);
+  const inText = matches.filter(({ position }) => position?.end <= originalText.length);
   const desensitizedText =
     originalText && found.desensitizedText && matches.some(isFullyHidden)
       ? applyDesensitization(originalText, inText)

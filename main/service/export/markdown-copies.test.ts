@@ -211,7 +211,7 @@ it.each([
   const markdown = await readFile(answer.outputPath, 'utf8');
   const text = charactersOf(markdown);
   for (const { original } of SECRETS) expect(text).not.toContain(original);
-  for (const { masked } of request.matches) expect(markdown).toContain(masked.replaceAll('*', '\\*'));
+  for (const { masked } of request.matches) expect(markdown).toContain(masked!.replaceAll('*', '\\*'));
   expect(text).toContain('租期届满后');
 });
 

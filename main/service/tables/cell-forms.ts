@@ -6,7 +6,7 @@ import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapp
 import type { FormPlace } from '#main/storage/pseudonym-tables/table.ts';
 import type { CellQueues } from '#main/tables/output/restore.ts';
 import { textFinder } from '#main/tables/output/text-finder.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { MaskedMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
 import {
@@ -69,8 +69,8 @@ function placesIn(
 export function sheetNameMatches(
   { sheets }: TableBook,
   marks: SheetNameMarks = {},
-  matches: readonly PIIMatch[],
-): PIIMatch[] {
+  matches: readonly MaskedMatch[],
+): MaskedMatch[] {
   const byToken = new Map(matches.map((match) => [match.masked, match]));
   return sheets.flatMap(({ id, name }) =>
     (marks[name] ?? []).flatMap(({ start, end, replacement }) => {
@@ -116,7 +116,7 @@ export function formsOfTabs(
 /** `readBook` gives the masked copy, and is asked only when a pseudonym stands for several texts. */
 export async function noteCellForms(
   sourceFile: string,
-  matches: readonly PIIMatch[],
+  matches: readonly MaskedMatch[],
   readBook: () => Promise<WrittenBook | undefined>,
 ): Promise<FormPlace[]> {
   const byToken = [...groupBy(matches, ({ masked }) => masked)];

@@ -8,7 +8,7 @@ import { saveSpreadsheetMapping } from '#main/storage/pseudonym-tables/save-mapp
 import { readTableMarkdown } from '#main/tables/output/markdown-table.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { MaskedMatch } from '#shared/entities/pii-match.ts';
 import { codeOf } from '#shared/errors.ts';
 import { fittingName } from '#shared/fitting-name.ts';
 import type { SavedPseudonymTable } from '#shared/pseudonym-table.ts';
@@ -165,7 +165,7 @@ export async function exportTable(
   }
 }
 
-const tokensOf = (matches: readonly PIIMatch[], marks: SheetNameMarks = {}): string[] => [
+const tokensOf = (matches: readonly MaskedMatch[], marks: SheetNameMarks = {}): string[] => [
   ...matches.map(({ masked }) => masked),
   ...Object.values(marks).flatMap((places) => places.map(({ replacement }) => replacement)),
 ];

@@ -95,8 +95,9 @@ export async function noteCopies(
 }
 
 function tokenOf({ masked, meta }: PIIMatch): string {
-  if (BRACKETED.test(textOf(masked))) return masked;
-  return typeof meta.pseudonym === 'string' ? meta.pseudonym : trimmedTextOf(masked);
+  const written = textOf(masked);
+  if (BRACKETED.test(written)) return written;
+  return typeof meta.pseudonym === 'string' ? meta.pseudonym : written.trim();
 }
 
 const pageOf = (match: PIIMatch): number | undefined => match.pageNumber ?? match.meta?.pageNumber;

@@ -22,7 +22,7 @@ export function buildMarkdownRestoreGroups(text: string, matches: readonly PIIMa
     .map((match) => ({
       start: match.position.start,
       end: match.position.end,
-      replacement: match.masked,
+      replacement: match.masked ?? '',
       isPseudonym: isPseudonym(match),
     }));
   return joinedPseudonyms(text, marks);

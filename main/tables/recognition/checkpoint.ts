@@ -71,7 +71,7 @@ function findingOf({ type, text, start, end, confidence = 0, source, sureScore }
     ...(source === FORCED ? { forceDetected: true } : source && { source: source as FindingSource }),
     ...(sureScore && { ner: { type, score: sureScore } }),
   };
-  return { type, original: text, masked: '', position: { start, end }, confidence, meta };
+  return { type, original: text, position: { start, end }, confidence, meta };
 }
 
 /** By chunk. A record that is damaged, or of another input, offers nothing. */

@@ -6,4 +6,4 @@ export const tableMatch = (
   original: string,
   { start, end }: TextSpan,
   meta: PIIMatch['meta'] = {},
-): PIIMatch => ({ type, original, masked: '', position: { start, end }, confidence: 1, meta });
+): PIIMatch => ({ type, original, position: { start, end }, confidence: 1, meta });

@@ -6,7 +6,7 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { createExcelReviewDraft } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { MaskedMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
@@ -30,7 +30,7 @@ import { useUnconfirmedWrite } from './write/unconfirmed-write.ts';
 const APPLY = 'desensitization:apply';
 const TEXT = '张建国向李小明借款人民币50万元，电话13812345678。';
 
-function found(original: string, type: string): PIIMatch {
+function found(original: string, type: string): MaskedMatch {
   const start = TEXT.indexOf(original);
   const position = { start, end: start + original.length };
   return { type, original, masked: generateMaskedText(type, original), confidence: 0.9, position, meta: {} };
@@ -179,12 +179,12 @@ test.each([
 );
 
 test('neither may two numbers, nor a number and a name', () => {
-  const match = (type: string, original: string, subjectId: string, masked = '【甲】'): PIIMatch => ({
+  const match = (type: string, original: string, subjectId: string, masked = '【甲】'): MaskedMatch => ({
     ...found(original, type),
     masked,
     meta: { pseudonym: true, subjectId },
   });
-  const collisionsOf = (...matches: PIIMatch[]) =>
+  const collisionsOf = (...matches: MaskedMatch[]) =>
     tokenCollisionsOf(matches).map(({ token, originals }) => [token, ...originals]);
   const phones = ['13800138000', '13912345678'] as const;
   expect(collisionsOf(match('phone', phones[0], 'a'), match('phone', phones[1], 'b'))).toEqual([

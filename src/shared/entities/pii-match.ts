@@ -441,7 +441,8 @@ export interface PIIMatch {
   type: string;
   /** Exactly the characters of the scanned text at `position`. */
   original: string;
-  masked: string;
+  /** What takes its place. Detectors leave it to `withMasks`, since it depends on all that they have found together. */
+  masked?: string;
   position: TextSpan;
   /** 0 to 1; forced matches have 1. */
   confidence: number;
@@ -458,3 +459,5 @@ export interface PIIMatch {
   end?: number;
   source?: string;
 }
+
+export type MaskedMatch = PIIMatch & { masked: string };

@@ -58,7 +58,7 @@ export function buildReviewedPseudonymPlan(
   const fuzzed = matches.filter((match) => match.masked && isFuzzedAmount(match));
   for (const token of originalsByToken.keys()) {
     // A restore would put an exact text into a figure that was made vague on purpose.
-    if (fuzzed.some(({ masked }) => masked.includes(token))) {
+    if (fuzzed.some(({ masked }) => masked?.includes(token))) {
       throw codedError(
         'AMOUNT_FUZZ_RESTORE_COLLISION',
         '普通假名与模糊金额重合，会影响约数保留；请更换普通假名后重新导出',

@@ -3,7 +3,6 @@
 
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
-import { generateMaskedText } from './masked-text.ts';
 
 /** A traditional character and the simplified one, over and over. Characters that simplified texts use too are left out. */
 const PAIRS = `
@@ -104,7 +103,6 @@ export function inScriptOf(text: string, matches: readonly PIIMatch[]): PIIMatch
     return {
       ...match,
       original,
-      masked: generateMaskedText(match.type, original),
       context: text.slice(Math.max(0, start - CONTEXT_LENGTH), end + CONTEXT_LENGTH),
     };
   });

@@ -1,4 +1,4 @@
-import type { PIIMatch } from '../entities/pii-match.ts';
+import type { MaskedMatch } from '../entities/pii-match.ts';
 import { PSEUDONYM_IDENTITY_POLICY } from '../workspace/pseudonyms.ts';
 import { tableCellKey } from './cell-address.ts';
 import { selectedExcelEntities, type TableEntity } from './table-entities.ts';
@@ -6,7 +6,7 @@ import { selectedExcelEntities, type TableEntity } from './table-entities.ts';
 const ONLY_ASTERISKS = /^\*+$/;
 
 /** What the reviewed plan and the pseudonym table are made of; page and back end must come to the same list. */
-export function tablePseudonymMatches(entities: readonly TableEntity[]): PIIMatch[] {
+export function tablePseudonymMatches(entities: readonly TableEntity[]): MaskedMatch[] {
   return selectedExcelEntities(entities)
     .filter(({ target, action }) => target !== 'image' && action === 'pseudonym')
     .filter(({ replacement }) => !ONLY_ASTERISKS.test(replacement))

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
-import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { MaskedMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { createTestKeys, type TestKeyOptions } from '../keys.ts';
 import { matchAt } from '../placed-match.ts';
 
@@ -17,6 +17,6 @@ export function pseudonymAt(
   start: number,
   meta: PIIMatchMeta = {},
   type = 'name_cn',
-): PIIMatch {
+): MaskedMatch {
   return { ...matchAt(type, original, start, { pseudonym: true, ...meta }), masked: token };
 }

@@ -285,10 +285,7 @@ test('every match gets its own place in the text of the document', async () => {
     matches.filter((match) => match.type === type).map(({ position }) => position.start);
   expect(matches.map(({ original }) => original)).not.toContain('7,777');
   expect(placesOf('contract_amount')).toEqual([body.indexOf('1,000元整'), body.lastIndexOf('1,000')]);
-  expect(matches.find(({ type }) => type === 'contract_amount')).toMatchObject({
-    original: '1,000元整',
-    masked: '****',
-  });
+  expect(matches.find(({ type }) => type === 'contract_amount')).toMatchObject({ original: '1,000元整' });
   // Both readings of one number stay in its cell, though it stands elsewhere too.
   expect(new Set([...placesOf('phone'), ...placesOf('landline')])).toEqual(new Set([body.indexOf('0755')]));
   expect(matches.find(({ type }) => type === 'name_cn')!.meta.fragmentedBodyText).toBe('李　四');

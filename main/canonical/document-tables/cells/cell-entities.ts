@@ -14,7 +14,6 @@ import { isLoneSurname } from '#main/entities/people/surnames.ts';
 import { isAbortError } from '#shared/abort-error.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { numericTable } from '../numbers/table-numbers.ts';
@@ -114,7 +113,6 @@ function scanCellFormats(
         matches.push({
           type,
           original,
-          masked: generateMaskedText(type, original),
           position: { start: 0, end: 0 },
           confidence: FORMAT_CONFIDENCE,
           meta: {
@@ -207,5 +205,5 @@ function labelsOf(grid: TableGrid, cell: TableCell): string[] {
 
 function matchOf(original: string, type: string, source: FindingSource): PIIMatch {
   const position = { start: 0, end: original.length };
-  return { type, original, masked: '', position, confidence: 1, meta: { source } };
+  return { type, original, position, confidence: 1, meta: { source } };
 }

@@ -34,7 +34,6 @@ test('a row is read as a sentence, and what the model finds goes back to its cel
     {
       type: 'name_cn',
       original: '张三',
-      masked: '张*',
       confidence: 0.9,
       meta: { ...common, rowIndex: 0, cellTextEnd: 2, label: '姓名', contextId: 'table-0-row-0-part-0' },
     },

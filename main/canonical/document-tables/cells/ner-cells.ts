@@ -9,7 +9,6 @@ import { isSureScore } from '#main/entities/matches/sure-finding.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import { endsWithAny, words } from '#main/entities/word-matching.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { tableGrids } from '../table-grid.ts';
@@ -165,7 +164,6 @@ function cellMatch(
   return {
     type,
     original: text,
-    masked: generateMaskedText(type, text),
     position: { start: 0, end: 0 },
     confidence: score,
     meta: {

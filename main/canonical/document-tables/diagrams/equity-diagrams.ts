@@ -1,7 +1,6 @@
 // Reads the organisations and people in diagrams of who owns whom.
 
 import { lazily } from '#main/base/lazily.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
@@ -49,7 +48,6 @@ export function detectRelationDiagramEntities(
         matches.set(key, {
           type,
           original: text,
-          masked: generateMaskedText(type, text),
           confidence: CONFIDENCE[type],
           position,
           pageNumber,

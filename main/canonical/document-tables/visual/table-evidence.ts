@@ -2,7 +2,6 @@
 
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { words } from '#main/entities/word-matching.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { extractOrgNamesFromCellText, isGenericReference } from '../cells/cell-org-names.ts';
 import { isDefinitionMarker } from '../cells/glossary-terms.ts';
@@ -87,7 +86,6 @@ function evidenceMatch(
   return {
     type,
     original: text,
-    masked: generateMaskedText(type, text),
     position: { start: 0, end: 0 },
     confidence: CONFIDENCE,
     meta: {

@@ -1,6 +1,5 @@
 // The records that table detection makes about cells, with their place in the scanned text and on the page.
 
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { deniedNames } from '../cells/cell-fields.ts';
@@ -78,7 +77,7 @@ export function placeMatch(match: PIIMatch, cell: VisualTableCell, scan: Scanned
   };
   return {
     ...match,
-    ...(original && { original, masked: generateMaskedText(match.type, original) }),
+    ...(original && { original }),
     position,
     pageNumber,
     ...place,
@@ -107,7 +106,6 @@ function exclusion(
   return {
     type,
     original: text,
-    masked: text,
     position,
     confidence: 1,
     pageNumber: cell.pageNumber,

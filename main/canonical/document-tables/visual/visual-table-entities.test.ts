@@ -74,7 +74,7 @@ it('keeps registered numbers from being taken for accounts and amounts', async (
     'contract_amount',
   ]);
   expect(registered[0]).toMatchObject({
-    masked: 'ZL201810123456.7',
+    original: 'ZL201810123456.7',
     meta: { exclusion: true, visualTable: true },
   });
 });

@@ -3,7 +3,6 @@
 import type { NameSearch } from '#main/engine/name-search.ts';
 import { isIdentifier } from '#main/entities/matches/part-of-other.ts';
 import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { detectTableCellEntities } from '../cells/cell-entities.ts';
@@ -191,7 +190,7 @@ const PHONE_NUMBER = /(?:\+?86[- ]?)?(?:0\d{2,3}[- ]?\d{7,9}|1[3-9]\d{9})/;
 /** Extensions and remarks after a number aren't part of it. */
 function cutToPhoneNumber(match: PIIMatch): PIIMatch {
   const number = match.type === 'phone' && PHONE_NUMBER.exec(match.original)?.[0];
-  return number ? { ...match, original: number, masked: generateMaskedText('phone', number) } : match;
+  return number ? { ...match, original: number } : match;
 }
 
 function dropRepeatedMatches(matches: readonly PIIMatch[]): PIIMatch[] {

@@ -33,7 +33,7 @@ export function excludedValues(
     const original = text.slice(position.start, position.end);
     const { tableId, rowIndex, colIndex } = cell;
     const place = { region: 'table', tableId, rowIndex, colIndex } as const;
-    return [{ type, original, masked: original, position, confidence: 1, meta: { ...place, ...meta } }];
+    return [{ type, original, position, confidence: 1, meta: { ...place, ...meta } }];
   };
   return [
     ...findNonAmountNumericCells(cells).flatMap(({ valueCell, columnLabel, rowLabel, reason }) =>

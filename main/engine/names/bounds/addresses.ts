@@ -6,7 +6,6 @@ import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES, REGIONS } from '#shared/entities/region-names.ts';
-import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 import { indexOrgSpans } from '../known/org-consistency.ts';
 
 // 窜至东坡区湖滨路: a place follows the word, which is no part of it
@@ -95,5 +94,5 @@ function startOfNumber(text: string, start: number): number {
 function withSpan(text: string, match: PIIMatch, { start, end }: TextSpan): PIIMatch {
   if (start === match.position.start && end === match.position.end) return match;
   const original = text.slice(start, end);
-  return { ...match, original, masked: maskAddressByRegion(original), position: { start, end } };
+  return { ...match, original, position: { start, end } };
 }

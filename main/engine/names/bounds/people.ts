@@ -4,7 +4,6 @@ import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
 import { isFunctionWord } from '#main/engine/validators/name-span.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { openToDoubt } from '../dropped/doubt.ts';
@@ -63,6 +62,6 @@ export function withoutWordsBehind(text: string, matches: PIIMatch[]): PIIMatch[
     if (match.type !== 'name_cn' || !runOns.has(match.original)) return match;
     const original = match.original.slice(0, 2);
     const position = { ...match.position, end: match.position.start + 2 };
-    return { ...match, original, masked: generateMaskedText('name_cn', original), position };
+    return { ...match, original, position };
   });
 }

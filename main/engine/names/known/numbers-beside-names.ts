@@ -104,7 +104,6 @@ export function findNumbersBesideNames(text: string, matches: readonly PIIMatch[
     return {
       type,
       original,
-      masked: '****',
       position,
       confidence: 0.88,
       context: textAround(text, position.start, position.end, 20),

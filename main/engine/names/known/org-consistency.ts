@@ -7,7 +7,6 @@ import {
   isPureCjkOrgSurface,
   orgPropagationContext,
 } from '#main/entities/organisations/org-surface-tiers.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { isUserSource } from '#shared/workspace/finding-origin.ts';
@@ -92,7 +91,6 @@ export function propagatedOrg(
   return {
     type: 'org_name',
     original: name,
-    masked: maskOrgNameStarContext(name),
     position: { start: span.start, end: span.end },
     confidence,
     context: textAround(text, span.start, span.end, 24),

@@ -12,7 +12,6 @@ const ELSEWHERE: TextSpan = { start: -1, end: -1 };
 export const seedOf = ({ type, text }: KnownName): PIIMatch => ({
   type,
   original: toSimplified(text),
-  masked: '',
   position: ELSEWHERE,
   confidence: 1,
   meta: {},

@@ -7,7 +7,6 @@ import {
 } from '#main/engine/validators/address-span.ts';
 import { isTableMatch } from '#main/entities/matches/table-origin.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
-import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 
 const positionOf = ({ position }: PIIMatch): TextSpan => position;
 
@@ -44,7 +43,6 @@ function widenAddress(match: PIIMatch, text: string): PIIMatch {
   return {
     ...match,
     original: wider.text,
-    masked: maskAddressByRegion(wider.text),
     position: { start: wider.start, end: wider.end },
     meta: { ...match.meta, addressBoundaryExpanded: true },
   };
@@ -62,7 +60,6 @@ function findLabelledAddresses(matches: readonly PIIMatch[], text: string): PIIM
     found.set(start, {
       type: 'address',
       original,
-      masked: maskAddressByRegion(original),
       position,
       confidence: LABELLED_ADDRESS_CONFIDENCE,
       meta: { source: 'address_label_anchor' },

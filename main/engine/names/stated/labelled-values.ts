@@ -11,7 +11,6 @@ import { type LabelledField, labelledFields } from '#main/entities/fields/labell
 import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { isNobodyBehindLabel } from '#main/entities/people/non-person-name-words.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { isPrintedWord } from '../dropped/words.ts';
@@ -155,7 +154,6 @@ export function* settleLabelledValues(
       added.push({
         type,
         original,
-        masked: generateMaskedText(type, original),
         position: span,
         confidence: CONFIDENCE,
         context: textAround(text, span.start, span.end, 20),

@@ -24,6 +24,6 @@ export function findShareCodes(text: string, matches: readonly PIIMatch[]): PIIM
     if (taken.overlaps(position)) return [];
     taken.add(position, position);
     const meta: PIIMatch['meta'] = { source: 'must_redact:cert_no_of_share' };
-    return { type: 'cert_no', original: code, masked: '****', position, confidence: CONFIDENCE, meta };
+    return { type: 'cert_no', original: code, position, confidence: CONFIDENCE, meta };
   });
 }

@@ -1,5 +1,4 @@
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const LEGAL_COMPANY_ENDING = /(?:有限责任公司|股份有限公司|有限公司|集团有限公司|集团公司)$/;
@@ -56,7 +55,6 @@ function trimToOrg(match: PIIMatch): PIIMatch {
   return {
     ...match,
     original: org,
-    masked: maskOrgNameStarContext(org),
     position: { start, end: start + org.length },
     meta: {
       ...match.meta,

@@ -7,12 +7,11 @@ function namesIn(text: string, matches: PIIMatch[] = []): string[] {
 }
 
 describe('FragmentRecomposer', () => {
-  test('an enumerated name is found with its surname left in the mask', () => {
+  test('an enumerated name is found', () => {
     expect(FragmentRecomposer('1、张明。', [])).toEqual([
       {
         type: 'name_cn',
         original: '张明',
-        masked: '张**',
         position: { start: 2, end: 4 },
         confidence: 0.77,
         meta: { source: 'fragment_recomposer' },

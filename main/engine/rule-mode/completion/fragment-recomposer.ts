@@ -144,7 +144,6 @@ export function FragmentRecomposer(text: string, matches: readonly PIIMatch[]): 
     added.push({
       type: 'name_cn',
       original: name,
-      masked: `${surname}**`,
       position: span,
       confidence: CONFIDENCE,
       meta: { source: 'fragment_recomposer' },

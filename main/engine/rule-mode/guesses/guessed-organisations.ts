@@ -5,7 +5,6 @@ import { orgMatch } from '#main/engine/names/matches.ts';
 import { isUnbalanced, LONGEST_STEM, STEM } from '#main/engine/names/stated/legal-forms.ts';
 import { placesOf, type SpanIndex } from '#main/engine/text/span-index.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { findLegalForms, NO_NAME } from './legal-forms.ts';
@@ -75,7 +74,6 @@ export function withKnownStarts(text: string, matches: readonly PIIMatch[]): PII
     return {
       ...match,
       original: name,
-      masked: maskOrgNameStarContext(name),
       position: { start: position.start + cut, end: position.end },
     };
   });

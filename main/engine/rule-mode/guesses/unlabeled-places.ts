@@ -2,7 +2,6 @@ import { nameStart } from '#main/engine/names/bounds/org-name-start.ts';
 import { placesOf } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { maskAddressByRegion } from '#shared/entities/type-masks.ts';
 
 // 在临园路东段72号门口: the people of a town leave its name out.
 const STREET_DOOR =
@@ -25,7 +24,6 @@ export function findUnlabeledPlaces(text: string, matches: readonly PIIMatch[]):
       {
         type: 'address',
         original,
-        masked: maskAddressByRegion(original),
         position: span,
         confidence: 0.86,
         context: textAround(text, span.start, span.end, 20),

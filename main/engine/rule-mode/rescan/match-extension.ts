@@ -1,5 +1,4 @@
 import { findContainers } from '#main/engine/text/literal-occurrences.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const MIN_FULL_NAME = 3;
@@ -68,7 +67,6 @@ function extended(match: PIIMatch, text: string, start: number, meta: PIIMatch['
   return {
     ...match,
     original: text,
-    masked: generateMaskedText(match.type, text),
     position: { start, end: start + text.length },
     meta: { ...match.meta, ...meta },
   };

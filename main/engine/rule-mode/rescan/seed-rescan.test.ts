@@ -92,7 +92,6 @@ test('the chain gets new matches with their lineage, and never an exception', ()
   const match: PIIMatch = {
     type: 'name_cn',
     original: '李建国',
-    masked: '李**',
     position: { start: 3, end: 6 },
     confidence: 0.9,
     meta: { source: 'role_line' },
@@ -100,7 +99,6 @@ test('the chain gets new matches with their lineage, and never an exception', ()
   const [, added, ...more] = rescan([match], 'judgment');
   expect(more).toHaveLength(1);
   expect(added).toMatchObject({
-    masked: '李**',
     meta: { source: 'high_confidence_rescan', seedSources: 'role_line', isHeader: true },
   });
   expect(rescan([match], 'other')).toEqual([match]);

@@ -4,7 +4,6 @@ import { propagateOrgConsistency } from '#main/engine/names/known/org-consistenc
 import { findEveryOccurrence } from '#main/engine/text/literal-occurrences.ts';
 import { SpanIndex } from '#main/engine/text/span-index.ts';
 import { textAround } from '#main/engine/text/text-windows.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, SourceChainStep, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { applyFinalOrgBoundaryGate } from '../completion/boundary-repair.ts';
@@ -104,7 +103,6 @@ function newMatches(
     added.push({
       type: result.type,
       original,
-      masked: generateMaskedText(result.type, original),
       position: { start: result.start, end: result.end },
       confidence: result.confidence,
       context: textAround(text, result.start, result.end, 30),

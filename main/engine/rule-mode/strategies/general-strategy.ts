@@ -13,7 +13,6 @@ import { isValidOrgName } from '#main/entities/organisations/org-name-validation
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { BlacklistManager } from '#main/entities/word-lists.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { GUESSED_NAMES } from '../guesses/guessed-names.ts';
@@ -119,7 +118,6 @@ function toMatch(
   return {
     type,
     original,
-    masked: generateMaskedText(type, original),
     position: { start, end: start + original.length },
     confidence,
     meta: { source, generalFallback: true },

@@ -1,7 +1,6 @@
 import { isPlausibleNameToken } from '#main/engine/validators/person-name.ts';
 import { literalPattern } from '#main/entities/word-matching.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const CONTEXT_LENGTH = 20;
@@ -31,7 +30,6 @@ function makeStrategyNameMatch(
   return {
     type: options.type,
     original: name,
-    masked: generateMaskedText('name_cn', name),
     position: { start: nameStart, end },
     confidence: options.confidence + confidenceDelta,
     context: text.slice(Math.max(0, nameStart - CONTEXT_LENGTH), end + CONTEXT_LENGTH),

@@ -4,7 +4,6 @@
 import { isPlausibleNameToken } from '#main/engine/validators/person-name.ts';
 import { words } from '#main/entities/word-matching.ts';
 import type { FindingSource } from '#shared/entities/finding-source.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findLabeledNames, isNearStart, type LabeledNameOptions } from './labeled-names.ts';
 import { RuleStrategy } from './rule-strategy.ts';
@@ -184,7 +183,6 @@ function toMatch(
   return {
     type,
     original,
-    masked: generateMaskedText(type, original),
     position: { start, end: start + original.length },
     confidence,
     meta: { source },

@@ -3,8 +3,10 @@ import { basename } from 'node:path';
 import { dedupeRelationDiagramMatchesByBox } from '#main/canonical/document-tables/diagrams/equity-diagrams.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
+import { withMasks } from '#main/engine/finishing/match-masks.ts';
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
+import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
 import { renderSecure } from '#main/pdf/export/secure-pdf-renderer.ts';
 import { SharedPdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
@@ -110,6 +112,7 @@ export class TextPdfPipeline {
     const canonicalDocumentDebug = await persistCanonicalDocumentSidecar(canonicalDocument, bufferHash);
     announce(71, 'ocr-plan', '正在检查跨页的敏感信息');
     const inText = await completeAcrossPages(run, pdf, findings, completed.matches);
+    const named = options.enablePseudonymization ? new Pseudonymizer().apply(inText) : inText;
     const marks = await runVisualChecks({
       run,
       switches: this.#engine,
@@ -121,7 +124,7 @@ export class TextPdfPipeline {
     });
     throwIfCancelled(run);
     announce(99, 'finalize', '正在汇总审查结果');
-    const matches = finalizeOutputMatches(withoutDiagramRepeats([...inText, ...marks]));
+    const matches = finalizeOutputMatches(withoutDiagramRepeats([...named, ...marks]));
 
     let pdfBuffer: Uint8Array | undefined;
     if (options.mode !== 'detect-only') {
@@ -139,7 +142,7 @@ export class TextPdfPipeline {
       success: true,
       matches,
       originalText: pdf.text,
-      ...(pdfBuffer && { pdfBuffer, desensitizedText: buildMaskedText(pdf, matches) }),
+      ...(pdfBuffer && { pdfBuffer, desensitizedText: buildMaskedText(pdf, withMasks(matches, pdf.text)) }),
       pages_processed: totalPages,
       ...completed.resultFields,
       canonicalDocument,

@@ -8,7 +8,6 @@ import { placesOf } from '#main/engine/text/span-index.ts';
 import { isNoValue } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { bottomOf, holdsCentre } from '#shared/geometry/box-math.ts';
 
@@ -28,7 +27,7 @@ const CODE = /^\d{1,6}$/;
 const CONFIDENCE = 0.86;
 /** What only its column shows to be one. */
 export const findingInColumn = (type: string, original: string, position: TextSpan): PIIMatch => ({
-  ...{ type, original, position, masked: generateMaskedText(type, original), confidence: CONFIDENCE },
+  ...{ type, original, position, confidence: CONFIDENCE },
   meta: { source: 'table_column_profile_image' },
 });
 

@@ -4,7 +4,6 @@ import { opensLicenceField } from '#main/canonical/line-joints.ts';
 import type { OcrTextLine } from '#main/canonical/ocr-canonical-text.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { isForcedFinding } from '#main/entities/matches/sure-finding.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 
 const NAMES_AND_PLACES: readonly string[] = ['name_cn', 'org_name', 'address'];
@@ -43,7 +42,6 @@ export function withoutNextLabels(matches: readonly PIIMatch[], lines: readonly 
     if (last <= start) return match;
     const original = above.text.slice(Math.max(0, start - above.charOffsets[0]));
     if (start < above.charOffsets[0] || !match.original.startsWith(original)) return match;
-    const masked = generateMaskedText(type, original);
-    return { ...match, original, masked, position: { start, end: last } };
+    return { ...match, original, position: { start, end: last } };
   });
 }

@@ -162,12 +162,11 @@ function unreadPlaces(
 }
 
 /** Nothing of the text belongs to it. */
-function markAt({ type, original, masked, confidence }: PIIMatch, boxes: readonly Rect[]): PIIMatch {
+function markAt({ type, original, confidence }: PIIMatch, boxes: readonly Rect[]): PIIMatch {
   const placed = boxes.map((box) => ({ ...box, coordinateSpace: 'image' }));
   return {
     type,
     original,
-    masked,
     position: { start: 0, end: 0 },
     confidence,
     meta: {

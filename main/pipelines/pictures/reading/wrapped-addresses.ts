@@ -1,7 +1,6 @@
 // The second line of an address on a licence. Beside it stands the text of the other column, which is read in between, so
 // that only its place tells where it belongs: under the address, and without a label of its own.
 import type { OcrTextLine } from '#main/canonical/ocr-canonical-text.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { bottomOf, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
@@ -36,8 +35,7 @@ function toLineEnd(address: PIIMatch, lines: readonly OcrTextLine[]): PIIMatch {
   const tail = last?.text.slice(end - last.charOffsets[0]).trimEnd();
   if (!tail || !CUT_WORD.test(tail)) return address;
   const original = address.original + tail;
-  const masked = generateMaskedText('address', original);
-  return { ...address, original, masked, position: { start, end: end + tail.length } };
+  return { ...address, original, position: { start, end: end + tail.length } };
 }
 
 /** Where the value of a labelled address begins, and where its label does. */
@@ -109,12 +107,10 @@ export function withRestOfAddresses(matches: readonly PIIMatch[], lines: readonl
       const until = Math.min(end, ...known.map(({ position }) => position.start)) - start;
       const original = rest.text.slice(0, Math.max(0, until)).replace(/[（(\s]+$/, '');
       if (!original) continue;
-      const masked = generateMaskedText('address', original);
       const { confidence } = address;
       rests.push({
         type: 'address',
         original,
-        masked,
         position: { start, end: start + original.length },
         confidence,
         meta: { source: 'address_label_anchor' },

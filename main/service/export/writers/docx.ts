@@ -319,7 +319,7 @@ function removedRegionsOf(task: ApplyTask): string[] {
 function withShortMarks(matches: PIIMatch[], text: string): PIIMatch[] {
   const marks = matches
     .filter(({ masked, position }) => masked && position?.end > position?.start)
-    .map(({ original, masked, position }) => ({ ...position, original, replacement: masked }));
+    .map(({ original, masked = '', position }) => ({ ...position, original, replacement: masked }));
   const narrower = new Map<string, string>();
   for (const run of overlappingRuns(marks)) {
     const short = run.filter(({ original }) => isShortCode(original));

@@ -4,14 +4,14 @@
 import { type EntityType, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { MaskedMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { CITY_NAMES, PROVINCE_NAMES } from '#shared/entities/region-names.ts';
 import { surnameOf } from '#shared/entities/surnames.ts';
 import { fittingName } from '#shared/fitting-name.ts';
 import { type Replacement, replaceSpans } from '#shared/replace-spans.ts';
 
-export type NamedFinding = Pick<PIIMatch, 'type' | 'original' | 'masked' | 'meta'>;
+export type NamedFinding = Pick<MaskedMatch, 'type' | 'original' | 'masked' | 'meta'>;
 
 /** Where somebody is named. */
 export interface NamedPlace extends Replacement {

@@ -3,7 +3,7 @@
 
 import { pelno } from '#renderer/shell/back-end.ts';
 import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { MaskedMatch } from '#shared/entities/pii-match.ts';
 import { isFuzzedAmount, leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
@@ -69,7 +69,7 @@ export function withdrawUnusedTable(table: ProjectTable | null): void {
 }
 
 /** Of the versions of a document, those of the one that can come back: painted pages never do, their text does. */
-function matchesOf(versions: readonly ConfirmedDocument[], sourceFile: string): PIIMatch[] {
+function matchesOf(versions: readonly ConfirmedDocument[], sourceFile: string): MaskedMatch[] {
   const { plan } = versions.find((version) => !version.plan.paintsMasks) ?? versions[0];
   if ('tableRequest' in plan) {
     return tablePseudonymMatches(plan.tableRequest.entities).map((match) => ({

@@ -23,7 +23,7 @@ import {
 import { exportModeFlags, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NamePartTest } from '#shared/entities/name-parts.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { MaskedMatch, PIIMatch } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import { buildReviewedPseudonymPlan } from '#shared/entities/reviewed-plan.ts';
 import { spellingOfKey } from '#shared/entities/spelling.ts';
@@ -174,7 +174,7 @@ function calledKeysOf(named: readonly PIIMatch[]): Set<string> {
  * its full name, and so is a number that is written in two ways; two names may always be two people, unless one is the
  * other's given name, or what the user says that the other is called.
  */
-export function tokenCollisionsOf(matches: readonly PIIMatch[]): TokenCollision[] {
+export function tokenCollisionsOf(matches: readonly MaskedMatch[]): TokenCollision[] {
   return [...groupBy(matches.filter(leavesAsPseudonym), ({ masked }) => masked)].flatMap(([token, named]) => {
     const originals = [...new Set(named.map(({ original }) => normalizeComparableText(original)))];
     // What differs in spelling alone is one in all documents.

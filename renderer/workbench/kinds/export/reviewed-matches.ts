@@ -28,14 +28,14 @@ import {
 import type { FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NamePartTest } from '#shared/entities/name-parts.ts';
-import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import type { MaskedMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { hasMaskingAction } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
 import type { PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import { type IssuedPseudonyms, PSEUDONYM_IDENTITY_POLICY } from '#shared/workspace/pseudonyms.ts';
 import { sanitizeExportMeta } from './export-meta.ts';
 
-export type ExportMatch = PIIMatch & { id: string };
+export type ExportMatch = MaskedMatch & { id: string };
 
 export interface ReviewedDocument {
   draft: FindingsDraft;

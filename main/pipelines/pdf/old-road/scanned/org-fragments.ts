@@ -1,5 +1,4 @@
 // Joins the pieces into which a misread character or two has cut the name of an organisation.
-import { maskOrgNameStarContext } from '#shared/entities/org-mask.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundingBoxOfBoxes, isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
@@ -55,7 +54,6 @@ function buildMergedOrgMatch(fragments: readonly PIIMatch[], text: string): PIIM
     ...first,
     ...place,
     original,
-    masked: maskOrgNameStarContext(original),
     position,
     confidence: Math.min(1, ...fragments.map(({ confidence }) => confidence ?? 1)),
     pageNumber: first.pageNumber ?? pageOf(fragments[0]),

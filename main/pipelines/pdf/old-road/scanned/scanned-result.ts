@@ -5,6 +5,7 @@ import {
   finalizeOutputMatches,
   trimPhoneMatchesToNumber,
 } from '#main/engine/finishing/match-finalisation.ts';
+import { withMasks } from '#main/engine/finishing/match-masks.ts';
 import { applyDesensitization } from '#main/engine/finishing/text-masking.ts';
 import { emptyScores } from '#main/engine/routing/document-type-router.ts';
 import { buildMaterialRoute } from '#main/engine/routing/material-route.ts';
@@ -28,7 +29,7 @@ export async function describeDocument(
 ): Promise<Partial<PdfResult> & Pick<PdfResult, 'matches'>> {
   const { fileName, options, learned } = run;
   const originalText = pages.map(({ text }) => text).join(PAGE_BREAK);
-  const maskedTexts = pages.map(({ text, matches }) => applyDesensitization(text, matches));
+  const maskedTexts = pages.map(({ text, matches }) => applyDesensitization(text, withMasks(matches, text)));
   const similarities = pages.flatMap((page, at) =>
     page.matches.length > 0 ? similarity(page.text, maskedTexts[at]) : [],
   );

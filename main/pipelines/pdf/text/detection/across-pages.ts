@@ -11,7 +11,6 @@ import {
 } from '#main/entities/document-occurrences.ts';
 import { pageNumberOf as printedPageNumber } from '#main/markdown/copy/layout/text-tests.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { matchBoxes, PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
 import { hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
@@ -121,10 +120,8 @@ function addressesGoingOn(
     const position = { start, end: end.joint + below.text.length };
     const original = text.slice(position.start, position.end);
     // Its table has given it a box, which would hold for both parts.
-    const { masked, confidence, meta } = address;
-    return [
-      [end, { type: 'address', original, masked, position, confidence, meta: { source: meta.source } }],
-    ];
+    const { confidence, meta } = address;
+    return [[end, { type: 'address', original, position, confidence, meta: { source: meta.source } }]];
   });
 }
 
@@ -289,10 +286,6 @@ function placeOnBothPages(match: PIIMatch, end: PageEnd, pdf: PdfText): CutMatch
     match: {
       ...match,
       ...place,
-      // A name that is known from another page may have its pseudonym.
-      masked: match.meta.occurrenceCompletion
-        ? match.masked
-        : generateMaskedText(match.type, withoutSpace(match.original)),
       position: { start: parts[0].start, end: parts.at(-1)!.end },
       meta: { ...meta, bboxCoordinateSpace: PDF_PAGE_TOP_ORIGIN },
     },

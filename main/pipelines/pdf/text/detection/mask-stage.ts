@@ -10,7 +10,6 @@ import {
 import { propagateNameConsistency } from '#main/engine/names/known/name-consistency.ts';
 import { searchAgain } from '#main/engine/rule-mode/rule-mode.ts';
 import { runStages, type Stage, type StageRun } from '#main/engine/stages.ts';
-import { Pseudonymizer } from '#main/office/pseudonyms/pseudonymizer.ts';
 import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PdfText } from '../pdf-text.ts';
@@ -34,13 +33,12 @@ export async function runMaskStage(
   found: PIIMatch[],
   documentType: DocumentType,
 ): Promise<PIIMatch[]> {
-  const { engine, fileName, options } = run;
+  const { engine, fileName } = run;
   const message = `检测到${found.length}个实体`;
   run.report({ totalPages: pdf.pages.length, currentPage: 0, percent: 50, stage: 'mask', message });
   const pageStarts = pdf.index.pageOffsets;
   const canPropagateSpan = pdf.isWithinSameCell;
   const maskRun = { ...pdf, engine, fileName, documentType, pageStarts, canPropagateSpan };
   const work = runStages(STAGES[engine.detectionMode], found, maskRun);
-  const matches = await doInTurns(work, () => throwIfCancelled(run));
-  return options.enablePseudonymization ? new Pseudonymizer().apply(matches) : matches;
+  return doInTurns(work, () => throwIfCancelled(run));
 }

@@ -2,7 +2,6 @@
 
 import { blockFinder } from '#main/pipelines/pdf/pdf-match-places.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PdfSourcePage } from '#shared/pdf/source-page.ts';
 
@@ -31,7 +30,6 @@ export function withoutNextCell(
       .find((end) => /[^\S\n]/.test(text[end]) && TELEPHONE.test(text.slice(start, end).replace(/\D/g, '')));
     if (end === undefined) return match;
     const original = text.slice(start, end);
-    const masked = generateMaskedText(match.type, original);
-    return { ...match, original, masked, position: { start, end } };
+    return { ...match, original, position: { start, end } };
   });
 }
