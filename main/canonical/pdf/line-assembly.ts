@@ -119,6 +119,7 @@ class OpenLine {
       ...common,
       ...this.box,
       ...(common.descent && { descent: Math.max(...this.#parts.map(({ descent = 0 }) => descent)) }),
+      slant: Math.max(...this.#parts.map(({ slant = 0 }) => slant)),
       text: joinedText(this.#parts),
       assembledItemCount: this.#parts.reduce((count, part) => count + (part.assembledItemCount ?? 1), 0),
       assembledMembers: this.#parts.flatMap(membersOf),

@@ -92,6 +92,7 @@ export function pdfTextItemToBlock(
     qualitySource: 'native_text',
     sourceId: item.sourceId,
     sourceDirection: line.direction,
+    ...(line.slant > 0 && { slant: line.slant }),
     ...(item.advances && { advances: item.advances }),
     sourceRole: item.role === 'watermark' ? 'watermark' : 'body',
   };

@@ -109,6 +109,10 @@ test('a mask covers what its text draws outside the places of its characters, in
   const placed = mapMatchesToPdfPages([match(0, sum), inTable, match(3, '34')], sum, pages);
   const whole = { x: 8.9, y: 0, width: expect.closeTo(61.9), height: expect.closeTo(13.8) };
   expect(placed.map(({ bbox }) => bbox)).toEqual([whole, whole, box(40, 0, 20, 12)]);
+  // Slanted print leans over whatever stands behind it.
+  Object.assign(pages[0].textBlocks[0], { slant: 0.3 });
+  const [{ bbox }] = mapMatchesToPdfPages([match(3, '34')], sum, pages);
+  expect(bbox).toEqual({ x: expect.closeTo(39.7), y: 0, width: expect.closeTo(23), height: 12 });
 });
 
 test('a span stays in its cell, its role and its page', () => {

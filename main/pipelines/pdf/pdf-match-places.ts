@@ -223,11 +223,10 @@ function clampRange(start: number, size: number, limit: number): [start: number,
 
 /** Whatever found the boxes, they end with the places of the characters. */
 function withAllInk(boxes: PageBox[], { original }: PIIMatch, place?: PagePlace): PageBox[] {
-  if (!place || KEEPS_TO_ITS_PLACES.test(original)) return boxes;
-  const block = place.blocks.find(({ descent }) => descent);
-  if (!block?.descent) return boxes;
-  const { descent, fontHeight = 0, sourceDirection: [across, down] = [1, 0] } = block;
-  const { before, behind, below } = inkReachOf(original);
+  const block = place?.blocks.find(({ descent }) => descent);
+  if (!block?.descent || (!block.slant && KEEPS_TO_ITS_PLACES.test(original))) return boxes;
+  const { descent, fontHeight = 0, slant = 0, sourceDirection: [across, down] = [1, 0] } = block;
+  const { before, behind, below } = inkReachOf(original, slant);
   const tail = Math.max(0, below * fontHeight - descent);
   return boxes.map((box) => {
     const moved = (along: number, under: number) => ({

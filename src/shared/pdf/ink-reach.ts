@@ -33,9 +33,12 @@ export interface InkReach {
   below: number;
 }
 
-/** In font heights, as far as the widest of the common fonts goes. */
-export const inkReachOf = (text: string): InkReach => ({
-  before: BEGINS_EARLY.test(text) ? 0.11 : 0,
-  behind: ENDS_LATE.test(text) ? 0.08 : 0,
-  below: TAILED.test(text) ? 0.28 : 0.1,
-});
+/** In font heights, as far as the widest of the common fonts goes. Slanted print leans out of its place at the top. */
+export function inkReachOf(text: string, slant = 0): InkReach {
+  const below = TAILED.test(text) ? 0.28 : 0.1;
+  return {
+    before: (BEGINS_EARLY.test(text) ? 0.11 : 0) + slant * below,
+    behind: (ENDS_LATE.test(text) ? 0.08 : 0) + slant * ASCENT.standard,
+    below,
+  };
+}

@@ -20,6 +20,8 @@ export interface TextLine {
   origin: [x: number, y: number];
   length: number;
   fontHeight: number;
+  /** By how much slanted print leans towards its end, for each unit of its height. */
+  slant: number;
   isVertical: boolean;
 }
 
@@ -30,11 +32,13 @@ export function lineOfItem(
   const [a, b, c, d, x, y] = multiplyPdfMatrices(toPage, transform);
   const [along, down] = isVertical ? [-c, -d] : [a, b];
   const scale = Math.max(1e-8, Math.hypot(along, down));
+  const rise = Math.abs(a * d - b * c) / scale;
   return {
     direction: [along / scale, down / scale],
     origin: [x, y],
     length: (isVertical ? height : width) * Math.hypot(toPage[0], toPage[1]),
     fontHeight: Math.max(1, growth * (isVertical ? Math.hypot(a, b) : Math.hypot(c, d))),
+    slant: isVertical || rise === 0 ? 0 : (a * c + b * d) / scale / rise,
     isVertical,
   };
 }

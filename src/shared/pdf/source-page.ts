@@ -49,6 +49,8 @@ export interface PdfTextBlock extends Rect {
   sourceDirection?: [number, number];
   /** How much of the box lies below the baseline. */
   descent?: number;
+  /** By how much slanted print leans towards the line's end, for each unit of its height. */
+  slant?: number;
   /** Text group of a watermark piece. */
   sourceGroup?: number;
   sourceCharBoxes?: SourceCharBox[];
