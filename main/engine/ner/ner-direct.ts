@@ -19,6 +19,15 @@ const CONTEXT_LENGTH = 20;
 export const NER_UNAVAILABLE_TEXT =
   'NER 直出初始化失败：已停止处理，避免在缺少人名/机构/地址识别结果时继续导出';
 
+/** A word in any script. 2031-09-21 and HT20310507 have none, and tables hold thousands of such. */
+const WORD = /\p{Script=Han}|(?<![\p{L}\d_-])\p{L}{2,}(?![\p{L}\d_-])/u;
+export const mayHoldName = (text: string): boolean => WORD.test(text);
+
+function untilLastWord(text: string): string {
+  const lines = text.split('\n');
+  return lines.slice(0, lines.findLastIndex(mayHoldName) + 1).join('\n');
+}
+
 export interface NerProgressUpdate {
   /** What this step found and no earlier update reported. */
   matches: PIIMatch[];
@@ -31,7 +40,7 @@ export type NerProgressCallback = (update: NerProgressUpdate) => Promise<void> |
 /** A text that the model is reading already. */
 export interface NerReading {
   windowStarts: readonly number[];
-  answer(window: number): Promise<NerPrediction>;
+  answer(window: number): Promise<Pick<NerPrediction, 'entities'>>;
 }
 
 /** The first window that reaches the end of the text is the last one. */
@@ -49,11 +58,12 @@ export async function startNerReading(
 ): Promise<NerReading> {
   const client = await getSharedNerService().catch(() => null);
   if (!client) throw codedError('NER_UNAVAILABLE', NER_UNAVAILABLE_TEXT);
-  const answers: Promise<NerPrediction>[] = [];
+  const answers: ReturnType<NerReading['answer']>[] = [];
   for (const start of windowStarts) {
-    const ask = () => {
+    const ask = (): ReturnType<NerReading['answer']> => {
       throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
-      return client.predict(text.slice(start, start + NER_WINDOW));
+      const window = untilLastWord(text.slice(start, start + NER_WINDOW));
+      return window ? client.predict(window) : Promise.resolve({ entities: [] });
     };
     const answer = answers.at(-WINDOWS_AHEAD)?.then(ask) ?? ask();
     // Nobody waits for the rest once one window has failed.

@@ -310,7 +310,7 @@ class RecognitionRun {
     const offered = reusableFindings(chunk, this.#offered.get(index), types, this.#learned);
     if (offered)
       return { found: offered, cache: 'checkpoint', modelCharacters: 0, reusedCells: 0, ruleCells: 0 };
-    const { text, map, ...counts } = this.#findings.memo.prepare(chunk, types);
+    const { text, map, ...counts } = this.#findings.prepare(chunk);
     const cached = this.#cache.get(text);
     if (cached) return { ...counts, found: map(cached), cache: 'identical', modelCharacters: 0 };
     const { matches, hasOnlyRules } = text.trim() ? await recognize(text) : { matches: [] };

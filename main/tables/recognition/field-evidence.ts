@@ -27,7 +27,7 @@ import {
 } from './log-ins.ts';
 import { logInsBesidePasswords } from './log-ins-beside-passwords.ts';
 import type { RecognitionChunk } from './recognition-chunks.ts';
-import type { RecognitionSpan } from './recognition-text.ts';
+import { LONG_NUMBER, type RecognitionSpan } from './recognition-text.ts';
 import { isPersonsName } from './sheet-structure.ts';
 import { tableMatch } from './table-match.ts';
 
@@ -53,14 +53,17 @@ function isSum(text: string, { isUnderHeader }: RecognitionSpan): boolean {
   const size = Math.abs(Number(text.replaceAll(',', '')));
   return isUnderHeader ? size > 0 : size >= 100;
 }
-/** 86712345, 86712345-801, (02)2345-6789: without an area code, or with one of Taiwan, only the header tells. */
-const LOCAL_PHONE = /^(?:[（(]0\d[)）]\s?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转|#)\d{1,5})?$/;
+/** 86712345, 86712345-801, (02)2345-6789, 0571-86712345: without an area code, or with one of Taiwan, only the header tells. */
+const LOCAL_PHONE =
+  /^(?:[（(]0\d{1,3}[)）]\s?|0\d{2,3}[\s-]?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转|#)\d{1,5})?$/;
 /** 13812345678/86712345: a number without its area code beside others */
 const NUMBERS_OF_CELL = /[^/／、,，;；\s]+/g;
 /** 建行关上支行, 曹溪信用社 */
 const BANK = /^[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)$/u;
 /** Tina, Oscar Lin */
 const LATIN_NAME = /^[A-Z][a-z]{1,14}(?:[ .][A-Z][a-z]{1,14})?$/;
+/** 6222 0212 3456 7890 123, 44030419900307123X */
+const NUMBER_ALONE = /^[\d\s,.:/+()（）-]+X?\s*$/i;
 /** Whatever stands over it: an account is often called by one. */
 const EMAIL = /^[\w.+-]+@[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]{2,}$/i;
 /** 52718@qq,com, mzheng@orlaworksorg */
@@ -99,7 +102,7 @@ const FORMS_IN_CELLS: Record<
   证件号码: { type: 'id_card', isValue: isIdentity },
   金额: { type: 'contract_amount', isValue: isSum },
   合同金额: { type: 'contract_amount', isValue: isSum },
-  联系电话: { type: 'phone', isValue: (text) => LOCAL_PHONE.test(text) },
+  联系电话: { type: 'phone', isValue: (text) => MOBILE.test(text) || LOCAL_PHONE.test(text) },
   // A header that ends in 号 may stand over the numbers of things and files too, which are shorter or longer.
   证照编号: {
     type: 'cert_no',
@@ -250,9 +253,11 @@ function localPhonesBeside(value: string, field: string | undefined): RegExpExec
   );
 }
 
-/** Its own column proves it, and no name stands beside it. */
-export function isIdentityNumberAlone({ target, field, value }: RecognitionSpan): boolean {
-  return target === 'value' && isIdentityField(field) && IDENTITY_NUMBER.test(value.replace(/[\s-]/g, ''));
+/** Whether the engine would find nothing in it that `collectTableFieldEvidence` doesn't: a number or a mail address by itself. */
+export function isProvenAlone(span: RecognitionSpan, enabledTypes: ReadonlySet<string>): boolean {
+  const type = span.target === 'value' ? provenType(span) : undefined;
+  if (type === 'contract_amount') return !LONG_NUMBER.test(span.value);
+  return type !== undefined && enabledTypes.has(type) && (type === 'email' || NUMBER_ALONE.test(span.value));
 }
 
 export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
@@ -263,7 +268,11 @@ export function collectTableFieldEvidence(chunk: RecognitionChunk): PIIMatch[] {
       )
     : [];
   const accounts = chunk.spans
-    .filter(({ field, value }) => field === '银行账号' || value.search(LABELLED_ACCOUNT) >= 0)
+    .filter(
+      (span) =>
+        (span.field === '银行账号' && provenType(span) !== 'bank_card') ||
+        span.value.search(LABELLED_ACCOUNT) >= 0,
+    )
     .flatMap((span) => findLabelledBankAccounts(chunk, span));
   const identities = chunk.spans.flatMap((span): PIIMatch[] => {
     const { value: original, start, end } = span;

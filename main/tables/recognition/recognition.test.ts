@@ -612,11 +612,9 @@ test('a cell of 0.0 tells of no sum, whatever the engine makes of it', async () 
     ['乙', '318.4'],
   ]);
   const found = await detectExcelEntities(book, ['contract_amount'], async (text) => ({
-    matches: ['0.0', '318.4'].map((original) => {
-      const start = text.indexOf(original);
-      const position = { start, end: start + original.length };
-      return { type: 'contract_amount', original, masked: '', position, confidence: 1, meta: {} };
-    }),
+    matches: ['0.0', '318.4']
+      .filter((original) => text.includes(original))
+      .map((original) => matchIn(text, original, 'contract_amount')),
   }));
   expect(found.map(({ text }) => text)).toEqual(['318.4']);
 });
@@ -1626,6 +1624,38 @@ test('an identity number that fills its cell needs no engine, and one with a nam
     `B3 王建国`,
     `B3 ${alone}`,
   ]);
+});
+
+test('of a long table the engine reads no more what its columns prove, and all of it is found', async () => {
+  const surnames = '赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨';
+  const nameAt = (row: number) =>
+    surnames[row % 16] +
+    '伟芳娜敏静丽强磊军洋'[(row >> 4) % 10] +
+    '勇艳杰娟涛明超秀霞平'[Math.floor(row / 160) % 10];
+  const rows = Array.from({ length: 7000 }, (_, row) => [
+    nameAt(row % 1600),
+    `${13_800_000_000 + row}`,
+    `HT${row}`,
+  ]);
+  rows.push(['欧阳振华', '13912345678', '加V13812345678']);
+  const texts: string[] = [];
+  const found = await detectExcelEntities(
+    bookOf([['姓名', '联系电话', '备注'], ...rows]),
+    TYPES,
+    async (text) => {
+      texts.push(text);
+      const names = [...text.matchAll(/(?<=姓名：)\S+/g)].map(({ 0: name, index }) => ({
+        ...matchIn(name, name, 'name_cn'),
+        position: { start: index, end: index + name.length },
+      }));
+      return {
+        matches: [...names, ...(text.includes('加V') ? [matchIn(text, '13812345678', 'phone')] : [])],
+      };
+    },
+  );
+  expect(texts.at(-1)).not.toContain('欧阳振华');
+  expect(found).toHaveLength(2 * rows.length + 1);
+  expect(found.slice(-3).map(({ text }) => text)).toEqual(['欧阳振华', '13912345678', '13812345678']);
 });
 
 test('a name that the engine has seen in one row only is masked in the others, where it stands by itself', async () => {

@@ -14,7 +14,7 @@ import { CORRECTION_SOURCE, RULE_SET_SOURCE } from '#shared/user-rules/forced-fi
 import { recognitionLimit } from '../table-limits.ts';
 import { ColumnNames } from './columns/column-names.ts';
 import { collectTableFieldEvidence } from './field-evidence.ts';
-import { TableFieldMemo } from './field-memo.ts';
+import { type ModelInput, TableFieldMemo } from './field-memo.ts';
 import { type RecognitionChunk, spanAround } from './recognition-chunks.ts';
 import type { RecognitionSpan } from './recognition-text.ts';
 import { applyRulesPerCell, reconcileChunkMatches, type UserRuleContext } from './reconcile.ts';
@@ -39,7 +39,7 @@ function withOwnRecords(ruled: PIIMatch[], found: readonly PIIMatch[]): PIIMatch
 }
 
 export class RunFindings {
-  readonly memo = new TableFieldMemo();
+  readonly #memo = new TableFieldMemo();
   readonly #seeds = new SeedPresenceIndex();
   readonly #names = new RepeatedNames();
   readonly #columns = new ColumnNames();
@@ -57,6 +57,11 @@ export class RunFindings {
     return this.#ids.size;
   }
 
+  /** What the engine has to read of a chunk. */
+  prepare(chunk: RecognitionChunk): ModelInput {
+    return this.#memo.prepare(chunk, this.#types, (span) => this.#columns.provenIn(span, chunk));
+  }
+
   /** The chunk's own findings, from what the engine or a checkpoint says. */
   settle(chunk: RecognitionChunk, found: readonly PIIMatch[]): PIIMatch[] {
     const reconciled = reconcileChunkMatches(
@@ -64,7 +69,7 @@ export class RunFindings {
       [...found, ...collectTableFieldEvidence(chunk)],
       this.#types,
     );
-    this.memo.learn(chunk, reconciled);
+    this.#memo.learn(chunk, reconciled);
     return withOwnRecords(this.#underUserRules(chunk, reconciled), reconciled);
   }
 

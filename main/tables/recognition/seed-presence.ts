@@ -14,6 +14,11 @@ import { pushToMultimap } from '#shared/group-by.ts';
 /** No seed is shorter. */
 const START_LENGTH = 2;
 
+const isDigit = (text: string, at: number): boolean => {
+  const code = text.charCodeAt(at);
+  return code >= 0x30 && code <= 0x39;
+};
+
 /** A trie would do the same, with a node for every digit of every phone number. */
 export class KeysByText {
   readonly #lengthsByStart = new Map<string, Set<number>>();
@@ -30,9 +35,16 @@ export class KeysByText {
   /** In the order in which they were added. */
   presentIn(written: string): string[] {
     if (this.#count === 0) return [];
-    const text = removeEntityTextSpaces(written);
+    let text = '';
+    const starts = new Set<number>();
+    for (const piece of written.split(/\s+/)) {
+      starts.add(text.length);
+      text += removeEntityTextSpaces(piece);
+    }
     const found = new Set<{ key: string; order: number }>();
     for (let at = 0; at < text.length; at++) {
+      // Half of a large table are digits, and a number that begins within another one is no other place of it.
+      if (isDigit(text, at) && isDigit(text, at - 1) && !starts.has(at)) continue;
       for (const length of this.#lengthsByStart.get(text.slice(at, at + START_LENGTH)) ?? []) {
         for (const entry of this.#entries.get(text.slice(at, at + length)) ?? []) found.add(entry);
       }

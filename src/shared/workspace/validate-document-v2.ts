@@ -214,16 +214,19 @@ function checkExcelDocument({ id, fileName, sourceEntry, review, exportState }: 
   entities.forEach(checkExcelEntity);
 }
 
+const MARK_TEXTS = ['id', 'sheetId', 'cellRef', 'type', 'text', 'replacement'];
+const MARK_OFFSETS = ['start', 'end'];
+
+/** A large table has hundreds of thousands, so that it makes no lists. */
 function checkExcelEntity(entity: unknown): void {
   demand(
     isRecord(entity) && isOneOf(entity.target, EXCEL_TARGETS) && isOneOf(entity.action, EXCEL_ACTIONS),
     'Excel review entity is invalid',
   );
-  demandTexts(entity, 'id', 'sheetId', 'cellRef', 'type', 'text', 'replacement');
-  for (const key of ['start', 'end'])
-    demand(demandNumber(entity, key) >= 0, 'Excel entity offset is invalid');
+  for (const key of MARK_TEXTS) demandText(entity, key);
+  for (const key of MARK_OFFSETS) demand(demandNumber(entity, key) >= 0, 'Excel entity offset is invalid');
   demand(
-    [entity.deleted, entity.selected, entity.manual].every(isBoolean),
+    isBoolean(entity.deleted) && isBoolean(entity.selected) && isBoolean(entity.manual),
     'Excel entity decision is invalid',
   );
   demand(

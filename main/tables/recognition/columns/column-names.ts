@@ -22,6 +22,10 @@ const TYPES: Readonly<Partial<Record<Kind, string>>> = {
   firm: 'org_name',
   place: 'address',
 };
+/** How nearly all values of such a column look: 王建国, 青禾贸易有限公司, 长宁路8号 */
+const OWN_FORM: Readonly<Record<string, string>> = { name_cn: 'name', org_name: 'firm', address: 'address' };
+/** 长宁路8号青禾贸易有限公司, 青禾贸易有限公司（王建国） */
+const HOLDS_OTHERS = /(?:公司|集团|[厂店院所局]|中心|银行|学校|大学)(?=.)|[（(\s，,、；;：:]/;
 /** So many different values show what a column holds. */
 const SAMPLE_VALUES = 200;
 const MOSTLY = 0.7;
@@ -74,6 +78,19 @@ export class ColumnNames {
       return type ? missedIn(span, type, own, isClear(opinion)) : [];
     });
     return [...kept, ...missed];
+  }
+
+  /** Once enough of a column was read, a value that looks like the others needs no reading. */
+  provenIn(span: RecognitionSpan, chunk: RecognitionChunk): PIIMatch | undefined {
+    const { column = '', target, value, start } = span;
+    const isKnown = (this.#columns.get(column)?.types.size ?? 0) >= SAMPLE_VALUES;
+    const opinion = isKnown && target === 'value' ? this.#opinionOf(span, chunk) : undefined;
+    const type = opinion && TYPES[opinion.kind];
+    const text = value.trim();
+    if (!type || !isClear(opinion) || formOfValue(text) !== OWN_FORM[type] || HOLDS_OTHERS.test(text))
+      return undefined;
+    const from = start + value.indexOf(text);
+    return tableMatch(type, text, { start: from, end: from + text.length });
   }
 
   #learn(span: RecognitionSpan, own: readonly PIIMatch[]): void {

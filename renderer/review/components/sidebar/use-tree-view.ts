@@ -21,7 +21,7 @@ export function toggleIn<Item>(set: Set<Item>, item: Item): void {
   if (!set.delete(item)) set.add(item);
 }
 
-const READ_AT_ONCE = 20_000;
+const READ_AT_ONCE = 5000;
 const NO_FINDINGS: EntityTree = { types: [], groupByKey: new Map(), entityCount: 0 };
 
 /** A longer list is read while the page goes on, and shown a moment later. */
