@@ -1,7 +1,7 @@
 // What the workbench gives every review view and hears from it, whatever the kind of document.
 
 import type { NamePartTest } from '#shared/entities/name-parts.ts';
-import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { IssuedPseudonyms } from '#shared/workspace/pseudonyms.ts';
 import type { RecognitionToolbarState } from '../components/recognition/recognition-state.ts';
@@ -54,6 +54,8 @@ export interface ReviewViewProps {
   issuedPseudonyms?: IssuedPseudonyms;
   /** How often a text stands in the document with nothing masking it. */
   countReadable?: (text: string) => Promise<number>;
+  /** Where the document is masked by text, the places that an export spares as mere words, unless the user objects. */
+  findMereWords?: () => Promise<readonly TextSpan[]>;
   /** What the masks of names in the other documents hide. */
   namePartsElsewhere?: () => NamePartTest;
   /** Replace the record when it changes. */

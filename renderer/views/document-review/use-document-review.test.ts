@@ -485,6 +485,20 @@ it('leaves as its preview showed it last, which the first time has pseudonyms', 
   expect(looks()).toMatchObject({ enablePseudonymization: false, exportMaskingMode: 'full' });
 });
 
+it('shows a mere word in the preview as the export leaves it', async () => {
+  const documentText = '经办：高兴\n我们很高兴，高兴到场';
+  const name = found('高兴', 'name_cn', documentText);
+  const word = { start: documentText.indexOf('很高兴') + 1, end: documentText.indexOf('很高兴') + 3 };
+  const { handle, masking } = open({
+    documentText,
+    detectedEntities: [{ ...name, meta: { documentOccurrenceReconciled: true } }],
+    findMereWords: async () => [word],
+  });
+  handle.setPreviewMode(true);
+  const echoes = () => masking.preview.value?.echoes?.map(({ startOffset }) => startOffset);
+  await expect.poll(echoes).toEqual([documentText.lastIndexOf('高兴')]);
+});
+
 it('the search finds in the preview what it shows there, and what was missed', () => {
   const { handle, navigation, masked } = open({ detectedEntities: [found('张三丰'), found('李四')] });
   const hitsOf = (query: string) => {

@@ -36,7 +36,7 @@ export function canStayAlone(text: string, { start, end }: TextSpan): boolean {
 /** `entities` holds the deleted findings too. */
 export function unmarkedPlacesOf(
   masked: readonly ReviewEntity[],
-  entities: readonly ReviewEntity[],
+  entities: readonly Pick<ReviewEntity, 'deleted' | 'startOffset' | 'endOffset'>[],
   text: string,
 ): UnmarkedPlaces {
   const inText = masked.filter((entity) => entity.meta.no_text_replace !== true);

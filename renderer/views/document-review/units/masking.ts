@@ -1,4 +1,4 @@
-import { computed, ref } from 'vue';
+import { computed, ref, shallowRef, watch } from 'vue';
 import type { ExportElementsState } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import { withAmountFuzzContext } from '#renderer/review/model/amounts/amount-context.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
@@ -8,6 +8,7 @@ import { type PreviewMaskingEmit, usePreviewMasking } from '#renderer/review/scr
 import type { StepRecorder } from '#renderer/review/screen/undo.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { unmarkedPlacesOf } from '../findings/unmarked-places.ts';
 import type { DocumentReviewProps, ReviewEmit, ReviewSettings } from '../review-contract.ts';
 import { maskedPreviewOf } from '../text-surface/preview-text.ts';
@@ -50,11 +51,22 @@ export function useMasking(
     return { ...entity, masked: resolveReviewAmountDisplayText(entity, entity.text) };
   }
 
-  const echoes = computed(() =>
-    findings.isMarkdown.value
-      ? []
-      : unmarkedPlacesOf(findings.masked.value, findings.entities.value, props.documentText).echoes,
-  );
+  const mereWords = shallowRef<readonly TextSpan[]>([]);
+  watch([isPreviewMode, findings.masked], async ([isShown, masked]) => {
+    if (!isShown || findings.isMarkdown.value) return;
+    const found = (await props.findMereWords?.()) ?? [];
+    if (findings.masked.value === masked) mereWords.value = found;
+  });
+  const echoes = computed(() => {
+    if (findings.isMarkdown.value) return [];
+    const left = mereWords.value.map(({ start, end }) => ({
+      deleted: true,
+      startOffset: start,
+      endOffset: end,
+    }));
+    const decided = [...findings.entities.value, ...left];
+    return unmarkedPlacesOf(findings.masked.value, decided, props.documentText).echoes;
+  });
   const preview = computed(() =>
     isPreviewMode.value
       ? maskedPreviewOf(

@@ -20,7 +20,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
-import { findReadableTexts } from './readable-texts.ts';
+import { findMereWords, findReadableTexts } from './readable-texts.ts';
 
 const COMPLAINT = '青州星河贸易有限公司、宋知礼、大地、高兴、石化到庭，货款350,000元，电话13766554433。';
 const FOUND = {
@@ -174,13 +174,14 @@ test.each([
       meta: { documentOccurrenceReconciled: true, isUserAdded },
     };
     const item = add('函.docx', 'docx', { documentText }, [finding]);
+    const word = documentText.lastIndexOf('高兴');
+    expect(await findMereWords(item)).toMatchObject([{ start: word, end: word + 2 }]);
     const gate = useReadableTexts();
     const settled = gate.settleReadableTexts(stage, [item], true);
     await expect.poll(() => gate.question).toMatchObject([{ text: '高兴', isDoubtful: true }]);
     gate.answer([]);
     expect(await settled).toBe(true);
     const draft = findingsDraftOf(item)!;
-    const word = documentText.lastIndexOf('高兴');
     const { kept, echoes } = unmarkedPlacesOf(
       draft.entities.filter(({ deleted }) => !deleted) as never,
       draft.entities as never,

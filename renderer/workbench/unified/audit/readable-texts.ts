@@ -15,6 +15,7 @@ import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NameInText } from '#shared/entities/known-names.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import {
   type FoundText,
@@ -163,12 +164,14 @@ function judgeOf(
 /**
  * The longest come first: who adds them has masked what they contain.
  * @param noteGaps Told why some places of a document could not be found.
+ * @param masking The documents whose masked texts are sought.
  */
 export async function findReadableTexts(
   leaving: readonly BatchItem[],
   noteGaps: (fileId: string, gaps: readonly string[]) => void = () => {},
+  masking: readonly ReviewedItem[] = reviewedItems(),
 ): Promise<ReadableText[]> {
-  const masked = maskedTextsOf(reviewedItems());
+  const masked = maskedTextsOf(masking);
   const documents = await readAll(leaving.filter(isReviewed), [...masked.values()]);
   const shortForms = documents
     .flatMap(({ names }) => [...names.values()])
@@ -205,4 +208,14 @@ export async function findReadableTexts(
       places,
       ...(doubt && { [doubt]: true as const }),
     }));
+}
+
+/** Of a Word file, where its own names are mere words: there they stay readable unless the user ticks them. */
+export async function findMereWords({ id }: BatchItem): Promise<TextSpan[]> {
+  const own = reviewedItems().filter((item) => item.id === id);
+  const found = await findReadableTexts(own, undefined, own);
+  return found
+    .filter(({ isDoubtful }) => isDoubtful)
+    .flatMap(({ places }) => places)
+    .flatMap((place) => (place.source === 'docx_text' ? place.match : []));
 }
