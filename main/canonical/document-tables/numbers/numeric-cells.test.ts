@@ -88,6 +88,24 @@ test.each(['建築面積', 'Floor Area', '數量', 'Qty', '需要(m)', '需要(�
   },
 );
 
+test('what was paid for makes no other number of a sum, but a label in front of a number does', () => {
+  const paid = ['改日期', '补数量', '年龄', '占股比例', '购房面积'].map((text) => [
+    '2025-03-02',
+    text,
+    '1,544.37',
+    '60,109.67',
+  ]);
+  const statement = [['交易日期', '摘要', '支出', '余额'], ...paid];
+  const form = [
+    ['数量', '20'],
+    ['金额', '3000'],
+  ];
+  const others = [statement, form].map((rows) =>
+    findNonAmountNumericCells(tableOf(rows)).map(({ original }) => original),
+  );
+  expect(others).toEqual([[], ['20']]);
+});
+
 test('below a question 1 is an answer, and 2300 what was paid', () => {
   const cells = tableOf([
     ['客户', '货款', '是否付定金', '有无欠款（元）'],

@@ -73,10 +73,14 @@ export interface NonAmountNumber {
 /** The first rows of a form may speak of 团队人数; a budget further down has headers of its own. */
 const LAST_OF_FIRST_HEADERS = 2;
 
-/** Of 抹灰 | m2 | 28 the unit says how the work was measured, and not what stands under 单价. */
+/**
+ * What stands under 单价 is one, though 抹灰 | m2 says how the work was measured; and so is what stands under 余额 beside
+ * 补数量, which says what was paid for.
+ */
 function ownRowLabel(table: NumericTable, cell: TableCell): string {
   const label = rowLabelOf(table, cell);
-  const own = isAreaUnit(label) ? cellFields(table.grid).get(cell) : undefined;
+  const isOther = isAreaUnit(label) || isAreaLabel(label) || isNonAmountLabel(label);
+  const own = isOther ? cellFields(table.grid).get(cell) : undefined;
   return own?.isUnderHeader && own.field === '金额' ? '' : label;
 }
 

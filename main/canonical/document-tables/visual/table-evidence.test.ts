@@ -82,6 +82,24 @@ describe('the context of a table', () => {
     expect(last[1].tableContextBefore).toContain('项目/期末余额/期初余额');
   });
 
+  it('takes it over below what the page before has left over of a cell', () => {
+    const paid = [
+      ['2025-03-02', '改日期', '1,544.37'],
+      ['2025-03-03', '货款', '60.00'],
+    ];
+    const pages = [
+      [['日期', '摘要', '支出'], ...paid],
+      [['', '', '及其他'], ...paid],
+    ];
+    const regions = pages.map((rows, tableId) => {
+      const cells = tableCells(rows, { tableId, pageNumber: tableId + 1 });
+      const { source, pageNumber, bbox } = cells[0];
+      const place = { tableId, source, pageNumber, bbox, confidence: 1 };
+      return { ...place, cells, rowCount: 3, colCount: 3, columnAnchors: COLUMNS };
+    });
+    expect(annotateVisualTableContext(regions, []).at(-1)!.inheritedColumnLabel).toBe('支出');
+  });
+
   it.each([
     [
       'another column',

@@ -8,7 +8,7 @@ import { bottomOf, byTopThenLeft } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
-import { isShareValue } from '../numbers/amount-values.ts';
+import { isShareValue, isYearOrDate } from '../numbers/amount-values.ts';
 import { nearestLeft, type TableGrid, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import type { VisualTableCell, VisualTableRegion } from './visual-table-records.ts';
@@ -100,14 +100,13 @@ function inheritHeaders(regions: readonly VisualTableRegion[]): Map<VisualTableR
   const labels = new Map<VisualTableRegion, ColumnLabels>();
   for (const region of sorted) {
     const before = startsWithoutHeader(region)
-      ? pages
-          .get(region.pageNumber - 1)
-          ?.findLast(
-            (other) =>
-              haveSameColumns(other, region) &&
-              labels.get(other)!.size >= MIN_HEADER_LABELS &&
-              (startsWithNumbers(region) || isMadeOfLabels([...labels.get(other)!.values()])),
-          )
+      ? pages.get(region.pageNumber - 1)?.findLast(
+          (other) =>
+            haveSameColumns(other, region) &&
+            labels.get(other)!.size >= MIN_HEADER_LABELS &&
+            // Words may be a header that the rules don't know.
+            (holdsFigures(firstFullRow(region)) || isMadeOfLabels([...labels.get(other)!.values()])),
+        )
       : undefined;
     if (before) inherited.set(region, labels.get(before)!);
     labels.set(region, before ? labels.get(before)! : headerLabels(region));
@@ -138,6 +137,7 @@ function headerLabels(region: VisualTableRegion): ColumnLabels {
   const labels = new Map<number, string>();
   for (const row of firstRows(region, HEADER_ROWS)) {
     const texts = row.map(normalizedTextOf);
+    if (holdsFigures(texts)) continue;
     if (!texts.some((text) => HEADER.test(text) && !isShareValue(text)) && !isMadeOfLabels(texts)) continue;
     for (const cell of row) {
       const upper = labels.get(cell.colIndex);
@@ -147,17 +147,21 @@ function headerLabels(region: VisualTableRegion): ColumnLabels {
   return labels;
 }
 
+/** Above it may stand what the page before has left over of a cell. */
+const firstFullRow = (region: VisualTableRegion): string[] =>
+  firstRows(region, HEADER_ROWS)
+    .find((row) => row.length >= 2)
+    ?.map(normalizedTextOf) ?? [];
+
 function startsWithoutHeader(region: VisualTableRegion): boolean {
-  const texts = firstRows(region, 1).flat().map(normalizedTextOf);
-  return texts.length >= 2 && !texts.some((text) => FIRST_ROW_HEADER.test(text)) && !isMadeOfLabels(texts);
+  const texts = firstFullRow(region);
+  // 2025-03-02 may head a column, but not beside sums; nor does an account with 2021 in it.
+  const heads = holdsFigures(texts) ? texts.filter((text) => !/\d/.test(text)) : texts;
+  return texts.length > 0 && !heads.some((text) => FIRST_ROW_HEADER.test(text)) && !isMadeOfLabels(texts);
 }
 
-/** Words may be a header that the rules don't know. */
-function startsWithNumbers(region: VisualTableRegion): boolean {
-  return firstRows(region, 1)
-    .flat()
-    .some((cell) => BARE_NUMBER.test(withoutSpace(normalizedTextOf(cell))));
-}
+const holdsFigures = (texts: readonly string[]): boolean =>
+  texts.some((text) => BARE_NUMBER.test(withoutSpace(text)) && !isYearOrDate(text));
 
 function isMadeOfLabels(texts: readonly string[]): boolean {
   return 2 * texts.filter((text) => !/\d/.test(text) && fieldOfLabel(text)).length > texts.length;
