@@ -63,7 +63,8 @@ const showsSame = (a: StoredPseudonymEntry | undefined, b: StoredPseudonymEntry)
   !!a.locked === !!b.locked &&
   a.action === b.action &&
   (a.legacyChoices?.length ?? 0) === (b.legacyChoices?.length ?? 0) &&
-  subjectKeyOf(a) === subjectKeyOf(b);
+  subjectKeyOf(a) === subjectKeyOf(b) &&
+  a.subjectId === b.subjectId;
 
 /**
  * The same draft when it shows these tokens already. The action of an entry is the document's own, and so is a choice
@@ -116,7 +117,12 @@ export function withProjectTokensInCells(
     entries.set(key, entry);
     isChanged = true;
   }
-  return isChanged
-    ? syncExcelPseudonymEntries({ ...draft, pseudonymEntries: [...entries.values()] }, amounts)
-    : draft;
+  if (!isChanged) return draft;
+  // The entry of a full name outlives its marks, and would hand its own subject on to the short names.
+  const subjectIds = new Map(tokens.map((token) => [subjectKeyOf(token), token.subjectId]));
+  const pseudonymEntries = [...entries.values()].map((entry) => ({
+    ...entry,
+    subjectId: subjectIds.get(subjectKeyOf(entry)) ?? entry.subjectId,
+  }));
+  return syncExcelPseudonymEntries({ ...draft, pseudonymEntries }, amounts);
 }

@@ -1,14 +1,22 @@
 import { describe, expect, test, vi } from 'vitest';
 import { watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { newPseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { type MarkPlace, manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
+import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
-import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
+import {
+  type BatchItem,
+  createBatchItem,
+  type ReviewableKind,
+  sheetDraftOf,
+} from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { useSession } from '../documents/session.ts';
@@ -27,6 +35,8 @@ const NAMES: Record<string, string> = {
   李小明: 'name_cn',
   '13812345678': 'phone',
   [OTHER_PHONE]: 'phone',
+  北京晨曦科技有限公司: 'org_name',
+  晨曦公司: 'org_name',
 };
 
 function found(text: string, original: string): PIIMatch {
@@ -120,6 +130,24 @@ test('a party has one token in every document, whatever its kind, and keeps the 
   expect(project.getFileOccurrencesForKey('name_cn:李小明')).toHaveLength(2);
   await useSession().removeDocuments([markdown, sheet]);
   expect([project.isUnifiedMode, tokenIn(word, '张建国')]).toEqual([false, zhang]);
+});
+
+test('a party is one subject in every document, also where it had the same token before', async () => {
+  startPage();
+  const company = '北京晨曦科技有限公司';
+  const sheets = [add('a.xlsx', 'excel', company), add('b.xlsx', 'excel', company, '晨曦公司')];
+  const text = add('c.docx', 'docx', '晨曦公司');
+  const review = useActiveReview();
+  for (const sheet of sheets)
+    review.editSheet(sheet, (draft) => syncExcelPseudonymEntries(draft, amountDisplayOf(null)));
+  review.editSheet(sheets[1], (draft) => ({
+    ...draft,
+    entities: draft.entities.map((mark) => (mark.text === company ? { ...mark, deleted: true } : mark)),
+  }));
+  await useNumbering().setPseudonymNumberingMode('unified');
+  const marks = sheets.flatMap((sheet) => selectedExcelEntities(sheetDraftOf(sheet)?.entities ?? []));
+  const subjects = [...marks, ...(text.reviewDraft?.pseudonymEntries ?? [])].map((one) => one.subjectId);
+  expect(subjects).toEqual([subjects[0], subjects[0], subjects[0]]);
 });
 
 test.each<ReviewableKind>(['docx', 'markdown', 'excel', 'pdf', 'image'])(
