@@ -82,6 +82,7 @@ test.each([
   const shown: string[][] = [];
   for (const [name, way] of LOOKS) {
     await user.presses(name.split('.')[0]);
+    await user.waitsForReview();
     await user.presses('脱敏设置并预览');
     if (way) await user.presses(way);
     const isMasked = (party: string[]) => party.length === 2 && !/建国|655443/.test(party.join());
