@@ -1,8 +1,5 @@
 // Pseudonyms that may be words, as 甲 and 出借人 are: earlier versions let them be typed without brackets. Where a copy
 // returns with more of them than it left with, some stand in texts that others have added.
-import type { TextSpan } from '#shared/entities/pii-match.ts';
-
-const WRITTEN = /[\p{L}\p{N}]/u;
 
 /** `left`: by token, how often such a pseudonym stood in the copy. */
 export function addedWords(
@@ -13,7 +10,3 @@ export function addedWords(
   for (const token of found) if (Object.hasOwn(left, token)) counts.set(token, (counts.get(token) ?? 0) + 1);
   return new Set([...counts].flatMap(([token, count]) => (count > left[token] ? token : [])));
 }
-
-/** "出借人：甲" and a cell with 甲, but neither 甲乙双方 nor 装甲车. */
-export const standsByItself = (text: string, { start, end }: TextSpan): boolean =>
-  !WRITTEN.test(text.charAt(start - 1)) && !WRITTEN.test(text.charAt(end));

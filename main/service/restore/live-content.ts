@@ -17,16 +17,16 @@ export async function withoutLiveContent(bytes: Uint8Array, format: AiResultForm
   return inWorkFolder(async (folder) => {
     const [input, output] = ['in', 'out'].map((name) => join(folder, `${name}.${format}`));
     if (format === 'xlsx' || format === 'csv') {
-      const table = await TableWorkerClient.openStream(input!, Readable.from([bytes]), bytes.length);
-      const { removed } = await table.writeRestore(output!, {}).finally(() => table.dispose());
-      return removed ? readFile(output!) : bytes;
+      const table = await TableWorkerClient.openStream(input, Readable.from([bytes]), bytes.length);
+      const { removed } = await table.writeRestore(output, {}).finally(() => table.dispose());
+      return removed ? readFile(output) : bytes;
     }
-    await writeFile(input!, bytes);
-    if (format === 'md') await restoreMarkdownPseudonyms(input!, output!, NO_NAMES);
+    await writeFile(input, bytes);
+    if (format === 'md') await restoreMarkdownPseudonyms(input, output, NO_NAMES);
     else {
-      const result = await new DocxFormatPreserver().restorePseudonym(input!, output!, NO_NAMES);
+      const result = await new DocxFormatPreserver().restorePseudonym(input, output, NO_NAMES);
       if (!result.success) throw codedError(result.error_type ?? '', result.error);
     }
-    return readFile(output!);
+    return readFile(output);
   });
 }

@@ -6,13 +6,14 @@ import { createFileAtomically, replaceFileAtomically } from '#main/base/atomic-f
 import { runInThread } from '#main/base/limited-thread.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
-import { addedWords, standsByItself } from '#main/entities/word-pseudonyms.ts';
+import { addedWords } from '#main/entities/word-pseudonyms.ts';
 import { withoutEscapes } from '#main/markdown/markdown-escapes.ts';
 import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
 import { contextOf } from '#main/office/pseudonyms/place-context.ts';
 import { bareAddress } from '#main/storage/pseudonym-tables/copy-notes.ts';
 import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
+import { standsByItself } from '#shared/entities/sought-texts.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
 import { firstPassing } from '#shared/first-passing.ts';
 import { findPatternMatches, type PatternOccurrence } from '#shared/literal-finder.ts';

@@ -1,7 +1,8 @@
 // Puts originals back in the place of pseudonym tokens, cell by cell: one token may stand for several written forms.
 import { createHash } from 'node:crypto';
 import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
-import { addedWords, standsByItself } from '#main/entities/word-pseudonyms.ts';
+import { addedWords } from '#main/entities/word-pseudonyms.ts';
+import { standsByItself } from '#shared/entities/sought-texts.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { sheetNameKey, tableCellKey } from '#shared/tables/cell-address.ts';
 import { applyCellReplacements, type TableEntity } from '#shared/tables/table-entities.ts';

@@ -40,7 +40,7 @@ function sumOf(text: string, isSum: boolean): number | undefined {
   return number && !sign ? Number(`${number}e${scaleExp}`) : undefined;
 }
 
-/** On both sides the text ends, or something stands that no word goes on with: a cell, 经办：大地, （大地） */
+/** On both sides the text ends, or something stands that no word goes on with: a cell, 经办：大地, （大地）, but neither 甲乙双方 nor 装甲车 */
 export function standsByItself(text: string, { start, end }: TextSpan): boolean {
   return !WORD_CHARACTER.test(text.charAt(start - 1)) && !WORD_CHARACTER.test(text.charAt(end));
 }

@@ -1,8 +1,8 @@
 // What the marks of a workbook leave readable.
 import { holdTogether } from '../entities/joint-cover.ts';
 import type { TextSpan } from '../entities/pii-match.ts';
-import { pushToMultimap } from '../group-by.ts';
-import { excelPosition } from './cell-address.ts';
+import { groupBy, pushToMultimap } from '../group-by.ts';
+import { excelPosition, tableCellKey } from './cell-address.ts';
 import { maskedSpans, selectedExcelEntities, type TableEntity } from './table-entities.ts';
 import { MAX_SHEET_COLUMNS } from './table-limits.ts';
 import type { CellHit } from './table-text.ts';
@@ -41,10 +41,7 @@ export function readableIn({ values, formulas }: MaskedPlaces) {
     }),
   );
   const spansIn = (sheetId: string, cell: SheetCell) => bySheet.get(sheetId)?.get(placeIn(cell)) ?? NOTHING;
-  const formulaMarksIn = (sheetId: string, cell: SheetCell) =>
-    cell.formula === undefined
-      ? []
-      : formulas.filter((mark) => mark.sheetId === sheetId && mark.cellRef === cell.ref);
+  const byFormula = groupBy(formulas, ({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef));
   return {
     /** Most of a large table is masked, and needs no search. */
     isAllMasked: (sheetId: string, cell: SheetCell): boolean =>
@@ -52,7 +49,7 @@ export function readableIn({ values, formulas }: MaskedPlaces) {
       spansIn(sheetId, cell).some(({ start, end }) => start === 0 && end === cell.text.length),
     shows(hit: CellHit, cell: SheetCell): boolean {
       const inValue = spansIn(hit.sheetId, cell);
-      const inFormula = formulaMarksIn(hit.sheetId, cell);
+      const inFormula = byFormula.get(tableCellKey(hit.sheetId, cell.ref)) ?? [];
       if (hit.target === 'value') return !holdTogether([...inValue, ...maskedSpans(cell, inFormula)], hit);
       const masked = [
         ...inValue.map(({ start, end }) => cell.text.slice(start, end)),

@@ -12,7 +12,7 @@ export async function assertOutOfReach(
   const [restored, ...readable] = await Promise.all(
     [folder, sanitizedOutputDir, desk.exchangeFolder('')].map(realFolder),
   );
-  if (!readable.some((open) => isInsideFolder(restored!, open))) return;
+  if (!readable.some((open) => isInsideFolder(restored, open))) return;
   throw new AiCollabError(
     'INVALID_OUTPUT_DIRECTORY',
     '还原目录不能位于脱敏文件目录或 AI 协作目录中，否则 AI 助手能读到还原后的文件',

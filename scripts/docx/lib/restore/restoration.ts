@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { replaceFileAtomically } from '#main/base/atomic-file.ts';
-import { addedWords, standsByItself } from '#main/entities/word-pseudonyms.ts';
+import { addedWords } from '#main/entities/word-pseudonyms.ts';
+import { standsByItself } from '#shared/entities/sought-texts.ts';
 import type { DocxRestoreStats } from '#shared/pseudonym-table.ts';
 import { explainFileError } from '../masking-error.ts';
 import { openPackage, type PackageParts } from '../package/package-parts.ts';
