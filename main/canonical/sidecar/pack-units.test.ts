@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { unitsOnPage, withAllUnits } from '#shared/pdf/packed-units.ts';
+import { recognizedUnits, unitsOnPage, withAllUnits } from '#shared/pdf/packed-units.ts';
 import { packUnits } from './pack-units.ts';
 
 test('the units of a PDF come back as they were, one page or all', () => {
@@ -14,6 +14,8 @@ test('the units of a PDF come back as they were, one page or all', () => {
     expect(unitsOnPage(carried, 1).map(({ text }) => text)).toEqual(['原告𠮷野', '住北京', '第一页的金额']);
     expect(unitsOnPage(carried, 2).map(({ text }) => text)).toEqual(['被告']);
   }
+  const ocr = { ...unit('印章上的字', 3), structure: { ocr: {} } } as never;
+  expect(recognizedUnits(packUnits({ ...document, units: [...document.units, ocr] }))).toEqual([ocr]);
   // A recovery point brings it packed already.
   expect(packUnits(packed)).toBe(packed);
 });

@@ -24,5 +24,6 @@ export function packUnits(document: CanonicalDocumentSidecar): CanonicalDocument
 
 function pack(units: CanonicalSidecarUnit[]): PackedUnits {
   const content = deflateRawSync(JSON.stringify(units), { level: LEVEL }).toString('base64');
-  return { pageNumber: pageOfUnit(units[0]), content };
+  const holdsOcr = units.some(({ structure }) => structure?.ocr);
+  return { pageNumber: pageOfUnit(units[0]), ...(holdsOcr && { holdsOcr }), content };
 }

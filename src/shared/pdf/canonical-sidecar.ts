@@ -159,6 +159,8 @@ export interface PdfRegionEvidence {
 /** Neighbours in the document that lie on one page. */
 export interface PackedUnits {
   pageNumber?: number;
+  /** Some were recognised in a picture. */
+  holdsOcr?: true;
   /** Their JSON, deflated, in Base64. */
   content: string;
 }

@@ -17,6 +17,15 @@ export function unitsOnPage(
   return [...units.filter((unit) => pageOfUnit(unit) === wanted), ...packed.flatMap(unpack)];
 }
 
+/** At least those that were recognised in pictures. */
+export const recognizedUnits = ({
+  units,
+  packedUnits = [],
+}: CanonicalDocumentSidecar): CanonicalSidecarUnit[] => [
+  ...units,
+  ...packedUnits.filter(({ holdsOcr }) => holdsOcr).flatMap(unpack),
+];
+
 export function withAllUnits(document: CanonicalDocumentSidecar): CanonicalDocumentSidecar {
   const { packedUnits, ...rest } = document;
   return packedUnits ? { ...rest, units: packedUnits.flatMap(unpack) } : document;

@@ -2,13 +2,15 @@ import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { OcrCachePage } from '#shared/ocr-cache-pages.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
-import { withAllUnits } from '#shared/pdf/packed-units.ts';
+import { recognizedUnits } from '#shared/pdf/packed-units.ts';
 
 const pagesOfDocuments = new WeakMap<CanonicalDocumentSidecar, readonly OcrCachePage[]>();
 
 function pagesOf(document: CanonicalDocumentSidecar): OcrCachePage[] {
-  const { units, pages: sizes = [] } = withAllUnits(document);
-  const read = units.filter(({ structure, anchors }) => structure?.ocr && anchors[0]?.rects?.length);
+  const { pages: sizes = [] } = document;
+  const read = recognizedUnits(document).filter(
+    ({ structure, anchors }) => structure?.ocr && anchors[0]?.rects?.length,
+  );
   return [...groupBy(read, ({ pageNumber = 1 }) => pageNumber)].map(([pageNumber, lines]) => {
     const size = sizes.find((page) => page.pageNumber === pageNumber);
     const { pageWidth = size?.width ?? 0, pageHeight = size?.height ?? 0 } = lines[0].structure!.ocr!;
