@@ -9,11 +9,14 @@ import {
   MESSAGE,
   PIECE_BYTES,
   pack,
+  piecesOf,
   REQUEST,
   reviveError,
+  TEXT_FOLLOWS,
   unpack,
   type WireMessage,
 } from '#platform/wire-format.ts';
+import { joinBytes } from '#shared/join-bytes.ts';
 import type {
   EventChannel,
   EventPayload,
@@ -105,6 +108,10 @@ function findAccess(): LineAccess | undefined {
 function openLine({ address, key }: LineAccess): WebSocket {
   const socket = new WebSocket(`${address}?key=${key}`);
   let buffers: Uint8Array[] = [];
+  let pieces: Uint8Array[] = [];
+  /** Of a long message, decoded piece by piece: all at once would stop the page. */
+  let text = '';
+  let decoder: TextDecoder | undefined;
   socket.binaryType = 'arraybuffer';
   socket.onopen = () => {
     const early = unsent ?? [];
@@ -112,12 +119,23 @@ function openLine({ address, key }: LineAccess): WebSocket {
     for (const frames of early) sendFrames(frames);
   };
   socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
-    if (typeof data !== 'string') {
-      buffers.push(new Uint8Array(data));
+    if (data === TEXT_FOLLOWS) {
+      decoder = new TextDecoder();
       return;
     }
-    const message = unpack({ text: data, buffers });
-    buffers = [];
+    if (typeof data !== 'string') {
+      if (decoder) {
+        text += decoder.decode(data, { stream: true });
+        return;
+      }
+      pieces.push(new Uint8Array(data));
+      if (data.byteLength === PIECE_BYTES) return;
+      buffers.push(pieces.length > 1 ? joinBytes(pieces) : pieces[0]);
+      pieces = [];
+      return;
+    }
+    const message = unpack({ text: data || text, buffers });
+    [buffers, text, decoder] = [[], '', undefined];
     receive(message);
   };
   socket.onclose = () => {
@@ -141,9 +159,7 @@ const waitingFrames: (string | Uint8Array)[] = [];
 let piecesUnderWay = 0;
 
 function sendFrames({ text, buffers }: Frames): void {
-  for (const buffer of buffers)
-    for (let start = 0; start <= buffer.length; start += PIECE_BYTES)
-      waitingFrames.push(buffer.subarray(start, start + PIECE_BYTES));
+  for (const buffer of buffers) waitingFrames.push(...piecesOf(buffer));
   waitingFrames.push(text);
   sendWaiting();
 }

@@ -18,7 +18,9 @@ import {
   GO_ON,
   PIECE_BYTES,
   pack,
+  piecesOf,
   REQUEST,
+  TEXT_FOLLOWS,
   unpack,
 } from './wire-format.ts';
 
@@ -86,7 +88,10 @@ export function servePagesElsewhere(): void {
 
 export function sendFrames(line: WebSocket, { text, buffers }: Frames): void {
   if (line.readyState !== line.OPEN) return;
-  for (const buffer of buffers) line.send(buffer);
+  for (const buffer of buffers) {
+    if (text === '' && buffer === buffers.at(-1)) line.send(TEXT_FOLLOWS);
+    for (const piece of piecesOf(buffer)) line.send(piece);
+  }
   line.send(text);
 }
 

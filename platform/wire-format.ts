@@ -12,12 +12,17 @@ export const FAILURE = 2;
 export const MESSAGE = 3;
 /** The back end has a piece of this length, and the page may send on. */
 export const GO_ON = 4;
+/** Announces that the next buffer is the text of a long message. */
+export const TEXT_FOLLOWS = 'text';
 
-/**
- * A browser lets its page do nothing else until the bytes of a frame are under way. So a page sends a long buffer in
- * frames of this length, and the first that is shorter, or empty, ends it.
- */
+/** A browser lets its page do nothing else until the bytes of a frame are under way, or have all arrived. */
 export const PIECE_BYTES = 1024 * 1024;
+
+/** The frames in which a buffer travels: the first that is shorter, or empty, ends it. */
+export function* piecesOf(buffer: Uint8Array): Generator<Uint8Array> {
+  for (let start = 0; start <= buffer.length; start += PIECE_BYTES)
+    yield buffer.subarray(start, start + PIECE_BYTES);
+}
 
 /** Requests and messages: kind, number, channel, arguments. Answers and failures: kind, number, value. */
 export type WireMessage = [kind: number, id: number, ...rest: unknown[]];

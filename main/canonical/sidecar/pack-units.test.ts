@@ -3,11 +3,11 @@ import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts'
 import { recognizedUnits, unitsOnPage, withAllUnits } from '#shared/pdf/packed-units.ts';
 import { packUnits } from './pack-units.ts';
 
-test('the units of a PDF come back as they were, one page or all', () => {
+test('the units of a PDF come back as they were, one page or all', async () => {
   const unit = (text: string, pageNumber?: number) => ({ text, pageNumber, anchors: [{ pageNumber: 2 }] });
   const units = [unit('原告𠮷野', 1), unit('住北京', 1), unit('被告'), unit('第一页的金额', 1)];
   const document = { text: '原告𠮷野', units } as unknown as CanonicalDocumentSidecar;
-  const packed = JSON.parse(JSON.stringify(packUnits(document))) as CanonicalDocumentSidecar;
+  const packed = JSON.parse(JSON.stringify(await packUnits(document))) as CanonicalDocumentSidecar;
   expect(packed.units).toEqual([]);
   expect(withAllUnits(packed)).toEqual(document);
   for (const carried of [packed, document]) {
@@ -15,7 +15,7 @@ test('the units of a PDF come back as they were, one page or all', () => {
     expect(unitsOnPage(carried, 2).map(({ text }) => text)).toEqual(['被告']);
   }
   const ocr = { ...unit('印章上的字', 3), structure: { ocr: {} } } as never;
-  expect(recognizedUnits(packUnits({ ...document, units: [...document.units, ocr] }))).toEqual([ocr]);
+  expect(recognizedUnits(await packUnits({ ...document, units: [...document.units, ocr] }))).toEqual([ocr]);
   // A recovery point brings it packed already.
-  expect(packUnits(packed)).toBe(packed);
+  expect(await packUnits(packed)).toBe(packed);
 });

@@ -1,4 +1,6 @@
-import { deflateRawSync } from 'node:zlib';
+import { promisify } from 'node:util';
+import { deflateRaw } from 'node:zlib';
+import { withEncodedJson } from '#shared/encoded-json.ts';
 import type {
   CanonicalDocumentSidecar,
   CanonicalSidecarUnit,
@@ -9,8 +11,12 @@ import { pageOfUnit } from '#shared/pdf/packed-units.ts';
 /** Several times as fast as the others, for a tenth more. */
 const LEVEL = 3;
 
+const deflateInBackground = promisify(deflateRaw);
+/** As many as are packed at a time. */
+const PAGES_AT_ONCE = 8;
+
 /** As the page carries them. */
-export function packUnits(document: CanonicalDocumentSidecar): CanonicalDocumentSidecar {
+export async function packUnits(document: CanonicalDocumentSidecar): Promise<CanonicalDocumentSidecar> {
   // A stored one may be of any age.
   if (!document.units?.length) return document;
   const pages: CanonicalSidecarUnit[][] = [];
@@ -19,11 +25,15 @@ export function packUnits(document: CanonicalDocumentSidecar): CanonicalDocument
     if (page && pageOfUnit(page[0]) === pageOfUnit(unit)) page.push(unit);
     else pages.push([unit]);
   }
-  return { ...document, units: [], packedUnits: pages.map(pack) };
+  const packed: PackedUnits[] = [];
+  for (let at = 0; at < pages.length; at += PAGES_AT_ONCE)
+    packed.push(...(await Promise.all(pages.slice(at, at + PAGES_AT_ONCE).map(pack))));
+  // Apart from the text, whose letters would make each of theirs twice as wide.
+  return { ...document, units: [], packedUnits: withEncodedJson(packed) as PackedUnits[] };
 }
 
-function pack(units: CanonicalSidecarUnit[]): PackedUnits {
-  const content = deflateRawSync(JSON.stringify(units), { level: LEVEL }).toString('base64');
+async function pack(units: CanonicalSidecarUnit[]): Promise<PackedUnits> {
+  const content = (await deflateInBackground(JSON.stringify(units), { level: LEVEL })).toString('base64');
   const holdsOcr = units.some(({ structure }) => structure?.ocr);
   return { pageNumber: pageOfUnit(units[0]), ...(holdsOcr && { holdsOcr }), content };
 }

@@ -148,7 +148,8 @@ async function detectDocument(
     matches: matches.map(findingForPage),
     route: result.route,
     fileName: result.fileName,
-    canonicalDocument: canonicalDocument && kind === 'pdf' ? packUnits(canonicalDocument) : canonicalDocument,
+    canonicalDocument:
+      canonicalDocument && kind === 'pdf' ? await packUnits(canonicalDocument) : canonicalDocument,
     ...missingPacksOf(state),
     ...(hasOnlyRules && { hasOnlyRules }),
     ...detailsOf(run),

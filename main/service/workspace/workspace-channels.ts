@@ -44,16 +44,19 @@ async function withPath<Data>(
 }
 
 /** Files hold the units of their PDFs as they are, and recovery points as the page carries them. */
-function changePdfs(snapshot: WorkspaceSnapshot | undefined, change: typeof packUnits): void {
+async function changePdfs(
+  snapshot: WorkspaceSnapshot | undefined,
+  change: typeof withAllUnits | typeof packUnits,
+): Promise<void> {
   for (const { fileKind, detection } of snapshot?.documents ?? []) {
     const stored = detection.canonicalDocument;
     if (fileKind !== 'pdf' || !stored) continue;
-    stored.data = change(stored.data as unknown as CanonicalDocumentSidecar) as unknown as Fields;
+    stored.data = (await change(stored.data as unknown as CanonicalDocumentSidecar)) as unknown as Fields;
   }
 }
 
-function forPage<Project extends OpenedProject>(project: Project): Project {
-  changePdfs(project.snapshot, packUnits);
+async function forPage<Project extends OpenedProject>(project: Project): Promise<Project> {
+  await changePdfs(project.snapshot, packUnits);
   return project;
 }
 
@@ -123,7 +126,7 @@ function registerSaving(service: WorkspaceService, recovery: WorkspaceRecoverySt
   async function trackWorkspaceWrite(request: WorkspaceSaveRequest) {
     running += 1;
     try {
-      changePdfs(request.snapshot, withAllUnits);
+      await changePdfs(request.snapshot, withAllUnits);
       const saved = await service.save(request);
       // A plain file leaves the page its references, which may lead into the recovery point.
       if (saved.sourceRefs)

@@ -226,14 +226,28 @@ export function buildOrgExemptionLedger<Entity extends IncomingEntity>(
   return { entities: masked, ledger: [...ledger.values()] };
 }
 
+function ledgerOf<Entity extends IncomingEntity>(
+  entities: readonly Entity[],
+  documentText: string,
+  profile: Profile,
+  overrides?: OrgExemptionOverrides | null,
+) {
+  // To learn the parties, the whole text is read, and again and again while a document is being recognised.
+  if (exemptedCategoryLabels(profile, overrides ?? emptyOrgExemptionOverrides()).length === 0)
+    return { entities, ledger: [] };
+  return buildOrgExemptionLedger(
+    entities,
+    orgExemptionContext(profile, overrides, partyOrgNames(documentText)),
+  );
+}
+
 export function groupOrgExemptionLedger(
   entities: readonly IncomingEntity[],
   documentText: string,
   profile: Profile,
   overrides?: OrgExemptionOverrides | null,
 ): OrgExemptionGroup[] {
-  const context = orgExemptionContext(profile, overrides, partyOrgNames(documentText));
-  const { ledger } = buildOrgExemptionLedger(entities, context);
+  const { ledger } = ledgerOf(entities, documentText, profile, overrides);
   return [...groupBy(ledger, ({ category }) => category)].map(([category, items]) => ({
     category,
     label: ORG_CATEGORY_LABELS[category],
@@ -258,8 +272,7 @@ export function orgExemptedEntities<Entity extends IncomingEntity>(
   profile: Profile,
   overrides?: OrgExemptionOverrides | null,
 ): Entity[] {
-  const context = orgExemptionContext(profile, overrides, partyOrgNames(documentText));
-  const masked = new Set(buildOrgExemptionLedger(entities, context).entities);
+  const masked = new Set(ledgerOf(entities, documentText, profile, overrides).entities);
   return entities.filter((entity) => !masked.has(entity));
 }
 

@@ -14,6 +14,9 @@ export function isValidRect(box: unknown): box is Rect {
   return [x, y, width, height].every(Number.isFinite) && width > 0 && height > 0;
 }
 
+export const isSameRect = (one: Rect, other: Rect): boolean =>
+  one.x === other.x && one.y === other.y && one.width === other.width && one.height === other.height;
+
 /** Clockwise from the top left. */
 export function cornersOf({ x, y, width, height }: Rect): Point[] {
   return [

@@ -60,7 +60,7 @@ export function watermarkOperatorFilter(
   return (operatorIndex) => !left.has(operatorIndex);
 }
 
-function isPageNumber(value: unknown): value is number {
+export function isPageNumber(value: unknown): value is number {
   return Number.isInteger(value) && (value as number) >= 1;
 }
 

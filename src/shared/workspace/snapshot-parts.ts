@@ -2,6 +2,7 @@
 // the few that are new can be told from all the others, which lie in the recovery point already.
 
 import { isEncodedOnce } from '../encoded-json.ts';
+import { joinBytes } from '../join-bytes.ts';
 import { type Fields, isObject } from '../unknown-values.ts';
 
 const LONG_TEXT = 4096;
@@ -87,23 +88,20 @@ export function* groupsOf(parts: Parts, stored: ReadonlySet<string> = new Set())
     if (stored.has(id)) continue;
     const bytes = encode();
     if (size > 0 && size + bytes.length > MOST_GROUP_BYTES) {
-      yield joined(group, size);
+      yield joined(group);
       [group, size] = [[], 0];
     }
     group.push([id, bytes]);
     size += bytes.length;
   }
-  yield joined(group, size);
+  yield joined(group);
 }
 
-function joined(group: readonly [id: string, bytes: Uint8Array][], size: number) {
-  const partBytes = new Uint8Array(size);
-  let start = 0;
-  for (const [, bytes] of group) {
-    partBytes.set(bytes, start);
-    start += bytes.length;
-  }
-  return { parts: group.map(([id, { length }]): PartLength => [id, length]), partBytes };
+function joined(group: readonly [id: string, bytes: Uint8Array][]) {
+  return {
+    parts: group.map(([id, { length }]): PartLength => [id, length]),
+    partBytes: joinBytes(group.map(([, bytes]) => bytes)),
+  };
 }
 
 /** Puts the parts back into the outline itself. Answers the gaps whose parts are not all there. */

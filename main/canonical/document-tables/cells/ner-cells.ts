@@ -1,5 +1,6 @@
 // Person names, organisations and addresses that the name model finds in table cells.
 
+import { oncePer } from '#main/base/lazily.ts';
 import { chosenDetectionMode } from '#main/engine/detection-mode.ts';
 import { NER_UNAVAILABLE_TEXT } from '#main/engine/ner/ner-direct.ts';
 import { getSharedNerService } from '#main/engine/ner/ner-service.ts';
@@ -230,7 +231,8 @@ export function fixNerOrgSpanInCell(cellText: string, start: number, end: number
 /** The first and the last text of each table. */
 type TableEdges = ReadonlyMap<number, { first: TableCell; last: TableCell }>;
 
-function tableEdges(cells: readonly TableCell[]): TableEdges {
+/** A PDF has its tables searched one by one, each among the cells of all. */
+const tableEdges = oncePer((cells: readonly TableCell[]): TableEdges => {
   const edges = new Map<number, { first: TableCell; last: TableCell }>();
   const isBefore = (a: TableCell, b: TableCell) =>
     a.rowIndex - b.rowIndex < 0 || (a.rowIndex === b.rowIndex && a.colIndex < b.colIndex);
@@ -241,7 +243,7 @@ function tableEdges(cells: readonly TableCell[]): TableEdges {
     else if (isBefore(known.last, cell)) known.last = cell;
   }
   return edges;
-}
+});
 
 /** Whether a name is only the end of one table whose rest opens the next: 某某证 and 券. */
 function isOrgSplitAcrossTables(edges: TableEdges, tableId: number, text: string): boolean {

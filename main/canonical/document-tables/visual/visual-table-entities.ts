@@ -1,8 +1,6 @@
 // Finds the entities in tables and diagrams that a page shows but its text doesn't know of.
 
 import type { NameSearch } from '#main/engine/name-search.ts';
-import { isIdentifier } from '#main/entities/matches/part-of-other.ts';
-import { applyMustRedact } from '#main/entities/must-redact/must-redact.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { detectTableCellEntities } from '../cells/cell-entities.ts';
@@ -115,10 +113,9 @@ async function detectVisualTableBatch(
     confirmedSemanticCellKeys: new Set(confirmed.map(([key]) => key)),
     onProgress,
   });
-  const identifiers = batch.flatMap((cell) => findIdentifiers(cell, scan.sourceLabel));
   const cellOf = ({ meta }: PIIMatch) => cells.get(tableCellKey(meta));
   const matches = [
-    ...[...detected, ...identifiers].filter((match) => !isContradicted(match, cellOf(match))),
+    ...detected.filter((match) => !isContradicted(match, cellOf(match))),
     ...[...cells.values()].flatMap(({ evidence }) => evidence),
   ].filter((match) => match.type !== 'org_name' || !cellOf(match)?.isEnterpriseType);
 
@@ -163,16 +160,6 @@ function isConfirmed({ text }: VisualTableCell, evidence: readonly PIIMatch[]): 
     ({ type, original }) =>
       (type === 'org_name' || type === 'address') && compactLayoutText(original) === whole,
   );
-}
-
-function findIdentifiers(cell: VisualTableCell, sourceLabel: VisualSourceLabel): PIIMatch[] {
-  const { tableId, rowIndex, colIndex } = cell;
-  return applyMustRedact(cell.text)
-    .filter(({ type }) => isIdentifier(type))
-    .map((match) => {
-      const source = `table_cell_format_${sourceLabel}:${match.meta.source}` as const;
-      return { ...match, meta: { ...match.meta, source, region: 'table', tableId, rowIndex, colIndex } };
-    });
 }
 
 function isContradicted({ type, original }: PIIMatch, known: KnownCell | undefined): boolean {

@@ -5,6 +5,7 @@ import type { PdfTask } from '#main/pipelines/document-options.ts';
 import type { PdfResult } from '#main/pipelines/document-results.ts';
 import type { PipelinePageEvent } from '#main/pipelines/pipeline-events.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { OcrPage, ReadPicture } from '#shared/ocr-page.ts';
 import { type DetectionRunResult, type DetectionTask, documentOptions } from './detection-run.ts';
 
@@ -22,6 +23,7 @@ export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<
   running.pauseSealDetection = () => pdf.pauseSealDetection();
   if (Array.isArray(request.completedSealPages)) pdf.restoreCompletedSealPages(request.completedSealPages);
   const recognizedPages = new Set<number>();
+  const sent = new Set<string>();
   events.progress({ fileName, type: 'start', stage: 'init', percent: 0, message: '开始分析PDF…' });
   const result = await pdf.processPdf({
     bytes,
@@ -36,7 +38,7 @@ export async function detectPdf(task: DetectionTask, pdf: PdfDetector): Promise<
       manualPageRotations: request.manualPageRotations,
       onPageProcessed: (page) => {
         try {
-          passPageOn(task, page, recognizedPages);
+          passPageOn(task, page, recognizedPages, sent);
         } catch {
           // The page's findings come with the answer as well.
         }
@@ -68,10 +70,21 @@ function earlierPicturesOf({ ocr, ocrPagesKey }: DetectionTask): ReadPicture[] {
   return (ocr?.pages.get(ocrPagesKey) ?? []).flatMap(({ pictures = [] }) => pictures);
 }
 
-function passPageOn(task: DetectionTask, event: PipelinePageEvent, recognizedPages: Set<number>): void {
+/** The tables and the text as a whole bring again what their pages have brought. */
+function isSentFirst({ type, original, position, meta }: PIIMatch, sent: Set<string>): boolean {
+  const key = JSON.stringify([type, original, position, meta.pageNumber, meta.bboxes ?? meta.bbox]);
+  return !sent.has(key) && !!sent.add(key);
+}
+
+function passPageOn(
+  task: DetectionTask,
+  event: PipelinePageEvent,
+  recognizedPages: Set<number>,
+  sent: Set<string>,
+): void {
   const { rules, events, fileName, ocr, ocrPagesKey } = task;
   const { ocrCachePage, ...page } = event;
-  const matches = rules.applyToStreamed(page.matches);
+  const matches = rules.applyToStreamed(page.matches).filter((match) => isSentFirst(match, sent));
   if (ocrCachePage && page.ocrMode === 'required') {
     const pageNumber = Number(page.pageNumber ?? ocrCachePage.pageNumber);
     if (pageNumber > 0) recognizedPages.add(Math.floor(pageNumber));

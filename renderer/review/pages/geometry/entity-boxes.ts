@@ -1,7 +1,7 @@
 // A finding's boxes in page units. The conversion is the export's own, so that the two can't differ.
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { intersectionOf } from '#shared/geometry/box-math.ts';
+import { intersectionOf, isSameRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
 import { maskShapeOf, matchBoxes, PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
 import {
@@ -124,10 +124,13 @@ export function revalidateEntityBoxes(
       const unplaced = { anchorStatus: 'missing', userAdjusted: false, rangeAdjusted: false };
       return withPageBoxes({ ...entity, meta: { ...entity.meta, ...unplaced } }, []);
     }
-    return !entity._splitBboxes && placeKeyOf(normal) === placeKeyOf(entity) ? entity : normal;
+    return !entity._splitBboxes && haveSameBoxes(normal, entity) ? entity : normal;
   });
   return checked.some((entity, index) => entity !== entities[index]) ? checked : entities;
 }
 
-const placeKeyOf = ({ meta }: ReviewEntity): string =>
-  JSON.stringify([meta.bbox, meta.bboxes, meta.bboxCoordinateSpace]);
+/** What was read from the text of the file was measured in page units, and what is known of it still holds. */
+function haveSameBoxes(one: ReviewEntity, other: ReviewEntity): boolean {
+  const [boxes, others] = [one, other].map(storedBoxesOf);
+  return boxes.length === others.length && boxes.every((box, at) => isSameRect(box, others[at]));
+}

@@ -41,7 +41,7 @@ import type { DrawnPictureRegion } from '#renderer/views/document-review/surface
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import type { KindExport } from '#renderer/workbench/kinds/export/text-kinds.ts';
 import type { FoundText } from '#shared/entities/sought-texts.ts';
-import { boxOverlapRatio, intersectionArea } from '#shared/geometry/box-math.ts';
+import { boxOverlapRatio, intersectionArea, isSameRect } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { DocumentAudit, OpenPlace, PlacesToAdd, TextAuditPlace } from './document-audit.ts';
 import { splitExempted } from './masked-or-exempted.ts';
@@ -117,8 +117,7 @@ function drawnRegionOf(
   document: ReviewedText,
 ): Pick<DrawnPictureRegion, 'imagePath' | 'bbox'> | undefined {
   if (source !== 'manual-draw' || !anchor) return undefined;
-  const isAnchor = ({ meta: { imageBbox: box } }: ReviewEntity) =>
-    box?.x === anchor.x && box.y === anchor.y && box.width === anchor.width && box.height === anchor.height;
+  const isAnchor = ({ meta: { imageBbox: box } }: ReviewEntity) => !!box && isSameRect(box, anchor);
   const isUnder = (match: PictureMatch) => {
     const box = boxOf(document, match, recognizedText);
     return !!box && intersectionArea(box, anchor) > 0;

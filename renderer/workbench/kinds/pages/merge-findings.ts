@@ -12,7 +12,8 @@ export function mergePageFindings(
   isFinal: boolean,
   pageNumbers?: readonly number[],
 ): ReviewEntity[] {
-  const found = findings.map((finding) => toPageEntity(finding, `entity-page-${crypto.randomUUID()}`));
+  const idPrefix = `entity-page-${crypto.randomUUID()}`;
+  const found = findings.map((finding, at) => toPageEntity(finding, `${idPrefix}-${at}`));
   const readPages = pageNumbers && new Set(pageNumbers);
   // The run did not look for the types that were added in the review, nor does it know what a re-check found.
   const isReplaced = (entity: ReviewEntity) =>

@@ -4,7 +4,7 @@ import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
-import { normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
+import { isPageNumber, normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { comparePinyin } from '#shared/pinyin-order.ts';
 import { isRejectedEntity, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
@@ -55,7 +55,8 @@ function entityDisplayText({ original, text, meta }: IncomingEntity): string {
 }
 
 export function entityPageNumber({ pageNumber, meta }: IncomingEntity): number {
-  return normalizePageNumberList([pageNumber ?? meta?.pageNumber ?? meta?.bbox?.pageNumber])[0] ?? 1;
+  const page = Number(pageNumber ?? meta?.pageNumber ?? meta?.bbox?.pageNumber);
+  return isPageNumber(page) ? page : 1;
 }
 
 function unlocatedIdentityKey(type: string, text: string): string {
