@@ -3,12 +3,14 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { sleep } from '#shared/sleep.ts';
 import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
 import { reportRatio } from './report.ts';
 import { driveWindow } from './window-driver.ts';
 
 const PAGES = 385;
 const LINES = 38;
+const SETTLING_MS = 5000;
 /** Programs write a line in many pieces, and each is a record of its own. */
 const PIECES = ['双方签订合同', '约定按期付款', '逾期承担责任', '由本院管辖'];
 
@@ -61,13 +63,19 @@ try {
     };
   });
   const text = 2 * PAGES * LINES * PIECES.join('').length;
+  // The recovery point is being written, and holds its parts until then.
+  let after = await heapSize();
+  for (let last = Infinity; after < 0.98 * last; after = await heapSize()) {
+    last = after;
+    await sleep(SETTLING_MS);
+  }
   reportRatio(
     `from the last of ${PAGES} pages to the review against reading them`,
     times.wait / times.reading,
     0.1,
   );
   reportRatio('the longest stop in it against parsing 200,000 records', times.longest / times.yardstick, 1);
-  reportRatio("the page's memory for it against its text", ((await heapSize()) - before) / text, 60);
+  reportRatio("the page's memory for it against its text", (after - before) / text, 40);
   console.log(
     Object.entries(times)
       .map(([name, ms]) => `${name} ${Math.round(ms)} ms`)

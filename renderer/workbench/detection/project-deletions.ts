@@ -63,7 +63,7 @@ function keysOfEarlierReview(item: BatchItem): string[] {
 /** Masking wins: over a text that is masked somewhere since the deletion has no say. */
 function deletedKeys(item: BatchItem): Set<string> {
   const { batchItems } = useDocuments();
-  const inProject = batchItems.flatMap(findingsOf).filter(isDeletedInProject).flatMap(keysOf);
+  const inProject = batchItems.flatMap((each) => findingsOf(each).filter(isDeletedInProject)).flatMap(keysOf);
   const keys = new Set([...inProject, ...(deletedBefore.get(item) ?? []), ...keysOfEarlierReview(item)]);
   if (keys.size === 0) return keys;
   for (const other of batchItems.filter(({ detectStatus }) => detectStatus === 'ready')) {

@@ -1,6 +1,7 @@
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
-import { listedMarks } from '#renderer/views/sheet-review/draft/marks.ts';
+import { markListsOf } from '#renderer/views/sheet-review/draft/cell-marks.ts';
+import { listedMarks, marksBehindOthers } from '#renderer/views/sheet-review/draft/marks.ts';
 import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import {
   createExcelReviewDraft,
@@ -58,7 +59,10 @@ export const EXCEL: TableKind = {
     })),
 
   // In a table every organisation is masked, and a mark on several cells is one.
-  countMarks: (item) => listedMarks(selectedExcelEntities(sheetDraftOf(item)?.entities ?? [])).length,
+  countMarks(item) {
+    const { live, besideValues } = markListsOf(sheetDraftOf(item)?.entities ?? []);
+    return listedMarks(live, marksBehindOthers(live, besideValues)).length;
+  },
 
   audit: EXCEL_AUDIT,
 

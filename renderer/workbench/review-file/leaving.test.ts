@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { newPseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
@@ -245,4 +245,27 @@ test('a recovery point that fails is worth a warning only until the review file 
   useActiveReview().editFindings(items[0], (draft) => ({ ...draft, removeImages: true }));
   expect([await saving.flushRecoveryPoint(), saving.saveFailureNotice]).toEqual([true, '']);
   expect(saveRecovery).toHaveBeenCalledTimes(2);
+});
+
+test('what a run adds is kept in steps that leave the page most of the time, what the user does at once', async () => {
+  const { items } = start('docx', 'a.docx');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.stubGlobal('requestIdleCallback', (callback: () => void) => setTimeout(callback));
+  useSaving();
+  const write = vi.spyOn(useWorkspaceStore(), 'saveRecovery').mockImplementation(async () => {
+    await sleep(2000);
+    return true;
+  });
+  items[0].detectStatus = 'streaming';
+  const { markChanged, unasked } = useDocuments();
+  for (let portion = 0; portion < 15; portion++) {
+    unasked(() => markChanged(items[0]));
+    await vi.advanceTimersByTimeAsync(4000);
+  }
+  // The length of the first is known only once it has ended.
+  expect(write).toHaveBeenCalledTimes(4);
+  markChanged(items[0]);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(write).toHaveBeenCalledTimes(5);
 });

@@ -8,6 +8,7 @@ import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.t
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { needsPassword } from '#shared/password-codes.ts';
+import { isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showFlowNotice, showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
@@ -22,6 +23,8 @@ import { useSnapshot } from './snapshot.ts';
 const QUIET_MS = 420;
 const IDLE_LIMIT_MS = 5000;
 const RECOVERY_DELAY_MS = 2000;
+/** Of the time, for the points of what only recognition adds. */
+const RECOGNITION_POINTS_SHARE = 1 / 10;
 const RETRY_DELAYS_MS = [2000, 10_000];
 const DISCARD_LIMIT_MS = 10_000;
 /** Trying again changes nothing about these. */
@@ -46,6 +49,7 @@ export const useSaving = defineStore('workbench-saving', () => {
   let idleCallback = 0;
   /** Of the last change that was taken into the snapshot unasked. */
   let round = 0;
+  const lastPoint = { ownRevision: 0, begunAt: 0, tookMs: 0 };
 
   const recoveryDelay = ref(RECOVERY_DELAY_MS);
   const recoveryTimer = useTimeoutFn(() => void keepRecoveryPoint(), recoveryDelay, { immediate: false });
@@ -53,9 +57,18 @@ export const useSaving = defineStore('workbench-saving', () => {
     () => {
       idleCallback = requestIdleCallback(() => void keepUp(), { timeout: IDLE_LIMIT_MS });
     },
-    QUIET_MS,
+    quietMs,
     { immediate: false },
   );
+
+  /** A run over a large table adds findings all the time, and would find them again. What the user does is kept at once. */
+  function quietMs(): number {
+    const isRunAlone =
+      documents.ownRevision === lastPoint.ownRevision && documents.batchItems.some(isBeingDetected);
+    if (!isRunAlone) return QUIET_MS;
+    const dueAt = lastPoint.begunAt + lastPoint.tookMs / RECOGNITION_POINTS_SHARE;
+    return Math.max(QUIET_MS, dueAt - performance.now());
+  }
 
   async function keepUp(): Promise<void> {
     const own = ++round;
@@ -85,11 +98,15 @@ export const useSaving = defineStore('workbench-saving', () => {
   /** True when the point was written, or there was nothing to write. */
   async function flushRecoveryPoint(): Promise<boolean> {
     cancelAutosave();
+    const { ownRevision } = documents;
+    const begunAt = performance.now();
+    lastPoint.begunAt = begunAt;
     if (!(await snapshot.buildActiveWorkspaceSnapshot()) || isAllInFile()) return true;
     const sessionId = session.id;
     const isSaved = await workspace.saveRecovery();
     if (sessionId !== session.id) return isSaved;
     if (isSaved) {
+      Object.assign(lastPoint, { ownRevision, tookMs: performance.now() - begunAt });
       lastRecoverySavedAt = new Date().toLocaleTimeString('zh-CN', { hourCycle: 'h23' });
       saveFailureNotice.value = '';
       retryCount = 0;

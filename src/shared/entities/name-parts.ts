@@ -33,12 +33,13 @@ const keyOf = (pieces: readonly string[]): string => pieces.join('');
 
 /** The keys of what the masks of these findings hide. */
 export function partsOfNames(findings: readonly (KnownName & { masked?: string })[]): Set<string> {
-  const names = new Set(findings.flatMap(({ type, text }) => (isPerson(type) ? text : [])));
-  const parts = new Set(
-    findings.flatMap(({ type, text, masked }) =>
-      masked && isIdentityNumber(type) && masked === starsFor(text) ? normalizeEntityIdentityText(text) : [],
-    ),
-  );
+  const names = new Set<string>();
+  const parts = new Set<string>();
+  for (const { type, text, masked } of findings) {
+    if (isPerson(type)) names.add(text);
+    else if (masked && isIdentityNumber(type) && masked === starsFor(text))
+      parts.add(normalizeEntityIdentityText(text));
+  }
   for (const name of names) {
     const pieces = piecesOf(name).slice(0, MOST_PIECES);
     const isChinese = HAN.test(keyOf(pieces));

@@ -4,7 +4,7 @@
 import { countBefore } from '../count-before.ts';
 import { hasOnlyLabel } from '../entities/only-label.ts';
 import { groupBy, pushToMultimap } from '../group-by.ts';
-import type { LongWork } from '../long-work.ts';
+import { type LongWork, SHORT_STEPS } from '../long-work.ts';
 import { comparePinyin } from '../pinyin-order.ts';
 import { normalizeRuleEntityType } from '../user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '../user-rules/rule-match-text.ts';
@@ -33,6 +33,7 @@ function* candidatesOf(document: ReviewedDocument): LongWork<Candidate[]> {
   const earlier = knownCandidates.get(document);
   if (earlier) return earlier;
   const candidates: Candidate[] = [];
+  let count = 0;
   for (const finding of reviewedFindingsOf(document.review)) {
     const { stored, isRejected } = finding;
     const sourceId = `${isRejected ? 'deleted' : 'active'}:${document.id}:${stored.id}`;
@@ -42,7 +43,7 @@ function* candidatesOf(document: ReviewedDocument): LongWork<Candidate[]> {
       knownLessons.set(stored, known);
     }
     if (known.candidate) candidates.push(known.candidate);
-    yield;
+    if (++count % SHORT_STEPS === 0) yield;
   }
   knownCandidates.set(document, candidates);
   return candidates;
@@ -98,9 +99,9 @@ export function* deriveWorkspaceCorrections(
   );
   const groups = new Map<string, Candidate[]>();
   for (const document of snapshot.documents) {
-    for (const candidate of yield* candidatesOf(document)) {
+    for (const [at, candidate] of (yield* candidatesOf(document)).entries()) {
       pushToMultimap(groups, candidate.form, candidate);
-      yield;
+      if (at % SHORT_STEPS === 0) yield;
     }
   }
   const corrections = new Map<string, StoredCorrection>();

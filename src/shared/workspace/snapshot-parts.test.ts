@@ -53,3 +53,12 @@ test('a snapshot comes back whole, and a change takes only the parts around it a
     expect(size).toBeLessThan(sizeOf(groups) / 10);
   }
 });
+
+test('a long list has no part that would stop the page, though its items say the same twice', async () => {
+  const workspaceCorrections = Array.from({ length: 20_000 }, (_, at) => {
+    const pattern = `${100 + at}.50`.slice(-6);
+    return { kind: 'forceDetect', pattern, normalizedPattern: pattern };
+  });
+  const { parts } = await cutSnapshot({ documents: [], workspaceCorrections });
+  expect(Math.max(...Array.from(parts.values(), (encode) => encode().length))).toBeLessThan(100_000);
+});

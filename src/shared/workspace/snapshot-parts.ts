@@ -2,6 +2,7 @@
 // the few that are new can be told from all the others, which lie in the recovery point already.
 
 import { isEncodedOnce } from '../encoded-json.ts';
+import { fnv1a } from '../fnv-hash.ts';
 import { joinBytes } from '../join-bytes.ts';
 import { type Fields, isObject } from '../unknown-values.ts';
 
@@ -189,12 +190,8 @@ function rowAt(list: readonly unknown[], start: number): Piece {
   return { value: list.slice(start, end), isLast: end === list.length, json: `[${items.join()}]` };
 }
 
-function mayEndRow(text: string): boolean {
-  let hash = 0;
-  for (let at = 0; at < Math.min(text.length, SAMPLE_LENGTH); at++)
-    hash = (hash * 31 + text.charCodeAt(at)) | 0;
-  return hash % ROW_ENDS === 0;
-}
+/** By the hash's upper bits: its lower ones are often the same for all items of a list. */
+const mayEndRow = (text: string): boolean => fnv1a(text.slice(0, SAMPLE_LENGTH)) < 2 ** 32 / ROW_ENDS;
 
 async function nameOf(piece: Piece, parts: Parts): Promise<string> {
   const encode = () => encoder.encode(piece.json ?? JSON.stringify(piece.value));

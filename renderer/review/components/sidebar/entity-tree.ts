@@ -4,7 +4,7 @@ import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-ty
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { markSuffixOf } from '#shared/entities/only-label.ts';
 import type { PIIMatchMeta } from '#shared/entities/pii-match.ts';
-import { doAtOnce, type LongWork } from '#shared/long-work.ts';
+import { doAtOnce, type LongWork, SHORT_STEPS } from '#shared/long-work.ts';
 import { comparePinyin } from '#shared/pinyin-order.ts';
 
 const IMAGE_TYPE_KEY = 'image_ocr';
@@ -80,8 +80,7 @@ export function* treeWork(
   let entityCount = 0;
   for (const entity of entities) {
     if (entity.deleted) continue;
-    yield;
-    entityCount++;
+    if (++entityCount % SHORT_STEPS === 0) yield;
     const { groupKey, typeKey, text } = nameOf(entity);
     const known = groupByKey.get(groupKey);
     if (known) known.instances.push(entity);

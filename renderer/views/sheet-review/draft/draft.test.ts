@@ -9,7 +9,7 @@ import type { ExcelRecognitionProgress } from '#shared/tables/recognition-progre
 import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet, type SheetCell, type TableBook, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
-import { cellMarksOf } from './cell-marks.ts';
+import { markListsOf } from './cell-marks.ts';
 import { typeOfCells } from './cell-type.ts';
 import { withEntryPatch, withMergedKeys, withoutMarks, withTypeAction } from './entry-edits.ts';
 import { mergeDetectedExcelEntities, mergeExcelMarks, pseudonymKeyOf } from './marks.ts';
@@ -80,9 +80,16 @@ function bookOf(cellTexts: Record<string, string>) {
 it('finds the marks of each cell, whatever row and sheet it is in', () => {
   const refs = ['A1', 'A1', 'B1', 'A63', 'A64', 'A65', 'A640', 'AA64', 'XFD1048576'];
   const marks = ['s', '2'].flatMap((sheetId) => refs.map((ref) => mark(ref, ref, { sheetId })));
-  const [found, expected] = [cellMarksOf(marks), liveEntitiesByCell(marks)];
-  for (const [key, own] of expected) expect(found.get(key)).toEqual(own);
-  expect(found.get(tableCellKey('s', 'C1'))).toBeUndefined();
+  const grown = [...marks, mark('A1', '新'), mark('C1', '新', { deleted: true }), picture('D1:D2')];
+  const changed = grown.map((one, at) => (at === 1 ? { ...one, deleted: true } : one));
+  for (const list of [marks, grown, changed, marks]) {
+    const [found, expected] = [markListsOf(list), liveEntitiesByCell(list)];
+    for (const [key, own] of expected) expect(found.byCell.get(key)).toEqual(own);
+    expect(found.byCell.get(tableCellKey('s', 'C1'))).toBeUndefined();
+    expect(found.live).toEqual(live({ entities: list }));
+    expect(found.besideValues).toEqual(found.live.filter(({ target }) => target === 'image'));
+    expect(found.hasDeleted).toBe(list !== marks);
+  }
 });
 
 describe('replacements', () => {

@@ -3,7 +3,7 @@ import { normalizeEntityKey, normalizeEntityText } from '#renderer/review/model/
 import { holdTogether } from '#shared/entities/joint-cover.ts';
 import { codedError } from '#shared/errors.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
-import type { LongWork } from '#shared/long-work.ts';
+import { type LongWork, SHORT_STEPS } from '#shared/long-work.ts';
 import { excelRange, tableCellKey } from '#shared/tables/cell-address.ts';
 import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
@@ -60,9 +60,15 @@ export const changedMark = (mark: TableEntity, change: MarkChange): TableEntity 
 export const textInCell = ({ sheetId, cellRef, type, text }: TableEntity) =>
   [sheetId, cellRef, type, text].join('\n');
 
-/** Those in the text of a formula whose cell shows the same: ="青禾商贸"&A2. Both are masked, and the user sees one. */
-export function marksBehindOthers(marks: readonly TableEntity[]): ReadonlyMap<string, TableEntity[]> {
-  const inFormulas = marks.filter(({ target }) => target === 'formula');
+/**
+ * Those in the text of a formula whose cell shows the same: ="青禾商贸"&A2. Both are masked, and the user sees one.
+ * `among`: the part of the marks that has all those in formulas.
+ */
+export function marksBehindOthers(
+  marks: readonly TableEntity[],
+  among = marks,
+): ReadonlyMap<string, TableEntity[]> {
+  const inFormulas = among.filter(({ target }) => target === 'formula');
   if (inFormulas.length === 0) return new Map();
   const shown = new Set(marks.flatMap((mark) => (mark.target === 'value' ? textInCell(mark) : [])));
   return groupBy(
@@ -194,15 +200,23 @@ export function mergeExcelMarks(draft: ExcelReviewDraft, marks: readonly TableEn
  * The marks in the cells of these, and all pictures. A run brings a few hundred marks at a time: what it costs to take
  * them in must not grow with the table.
  */
-export function marksBeside(marks: readonly TableEntity[], places: readonly MarkPlace[]): TableEntity[] {
+export function* marksBeside(
+  marks: readonly TableEntity[],
+  places: readonly MarkPlace[],
+): LongWork<TableEntity[]> {
   const refs = new Set(places.map(({ cellRef }) => cellRef));
-  return marks.filter((mark) => refs.has(mark.cellRef) || isPicture(mark));
+  const beside: TableEntity[] = [];
+  for (const [at, mark] of marks.entries()) {
+    if (refs.has(mark.cellRef) || isPicture(mark)) beside.push(mark);
+    if (at % SHORT_STEPS === 0) yield;
+  }
+  return beside;
 }
 
 /** Those that stand for a decision of the user. In older files a mark that gave way to a longer one is deleted too. */
-function decidedMarks(marks: readonly TableEntity[]): TableEntity[] {
+function* decidedMarks(marks: readonly TableEntity[]): LongWork<TableEntity[]> {
   const touched = marks.filter(({ manual, deleted }) => manual || deleted);
-  const live = groupBy(selectedExcelEntities(marksBeside(marks, touched)), cellKeyOf);
+  const live = groupBy(selectedExcelEntities(yield* marksBeside(marks, touched)), cellKeyOf);
   const gaveWay = (mark: TableEntity) =>
     live.get(cellKeyOf(mark))?.some((other) => other.type === mark.type && liesWithinLonger(mark, other));
   return touched.filter((mark) => mark.manual || !gaveWay(mark));
@@ -220,8 +234,8 @@ export function* mergeDetectedExcelEntities(
   detected: readonly TableEntity[],
   replace: boolean,
 ): LongWork<MergedFindings> {
-  const beside = marksBeside(draft.entities, detected);
-  const decided = decidedMarks(replace ? draft.entities : beside);
+  const beside = yield* marksBeside(draft.entities, detected);
+  const decided = yield* decidedMarks(replace ? draft.entities : beside);
   // A deletion speaks of its own text: another one in its place is still news.
   const rejected = new Set(decided.filter(({ deleted }) => deleted).map(excelMarkIdentityKey));
   const known = new Map<string, TableEntity>();

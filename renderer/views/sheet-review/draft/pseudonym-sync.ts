@@ -143,6 +143,13 @@ export function syncExcelPseudonymEntries(
   return doAtOnce(syncingWork(draft, amounts, changed));
 }
 
+/** For a draft from outside the view: only marks without a replacement are looked at, and none where all are in step. */
+export function withNewMarksInStep(draft: ExcelReviewDraft, amounts: AmountDisplay): ExcelReviewDraft {
+  if (bookOf(draft)?.marks === draft.entities) return draft;
+  const unsynced = draft.entities.filter(({ deleted, replacement }) => !deleted && !replacement);
+  return syncExcelPseudonymEntries(draft, amounts, unsynced);
+}
+
 const haveOneKey = (a: TableEntity, b: TableEntity) =>
   a === b || (a.text === b.text && a.type === b.type && !isPicture(a) && !isPicture(b));
 
@@ -159,9 +166,10 @@ export function* syncingWork(
   const due = changed && known ? new Set(changed.map(({ id }) => id)) : null;
   // A picture's mark lies over many cells.
   const isLocal = due && changed && !changed.some(isPicture);
-  const unsettled = isLocal ? marksBeside(draft.entities, changed) : draft.entities;
+  const unsettled = isLocal ? yield* marksBeside(draft.entities, changed) : draft.entities;
   const settled = yield* settlingWork(isSettled ? [] : unsettled);
   for (const { id } of settled.keys()) due?.add(id);
+  yield;
   const book = yield* takeEntryBook(draft);
   let areEntriesSame = known !== undefined;
   let { nextImageNumber } = draft;
@@ -198,9 +206,10 @@ export function* syncingWork(
   }
 
   const from = due ? startOf(draft.entities, due) : 0;
+  yield;
   const isKnown = (mark: TableEntity, place: number) => mark === book.marks[place];
   /** Whether all marks are in step afterwards, and not only those that are looked at. */
-  let isWhole = !due || draft.entities.slice(0, from).every(isKnown);
+  let isWhole = !due || draft.entities.every((mark, place) => place >= from || isKnown(mark, place));
   const keys = due && isWhole ? book.keys : [];
 
   function keptInStep(before: TableEntity, place: number): TableEntity {
@@ -237,8 +246,10 @@ export function* syncingWork(
     inStep.push(keptInStep(draft.entities[place], place));
     if (place % SHORT_STEPS === 0) yield;
   }
+  yield;
   const isSame = inStep.every((mark, index) => mark === draft.entities[from + index]);
-  const entities = isSame ? draft.entities : draft.entities.slice(0, from).concat(inStep);
+  const entities = isSame ? draft.entities : [...draft.entities];
+  if (!isSame) for (const [index, mark] of inStep.entries()) entities[from + index] = mark;
   const pseudonymEntries = areEntriesSame ? draft.pseudonymEntries : [...book.entries.values()];
   const areAmountsSame = !due || book.amounts === display;
   entryBooks.set(pseudonymEntries, {

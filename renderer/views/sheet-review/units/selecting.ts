@@ -5,7 +5,8 @@ import { anyRangeIntersectsRange } from '#shared/tables/cell-ranges.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
-import { areaOf } from '../draft/marks.ts';
+import { markListsOf } from '../draft/cell-marks.ts';
+import { areaOf, isPicture } from '../draft/marks.ts';
 import { cellRangeAt, NO_SELECTION, type SheetSelection, withMerges } from '../grid/selection.ts';
 import type { Viewport } from '../grid/viewport.ts';
 import type { SheetPlace } from '../sheet-review-contract.ts';
@@ -74,7 +75,9 @@ export function useSelecting(
   });
 
   const pictureMarks = computed(() =>
-    state.liveMarks.value.filter(({ target, sheetId }) => target === 'image' && sheetId === sheet.value.id),
+    markListsOf(state.entities.value).besideValues.filter(
+      (mark) => isPicture(mark) && mark.sheetId === sheet.value.id,
+    ),
   );
 
   function closeMenu(): void {

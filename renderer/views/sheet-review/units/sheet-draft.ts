@@ -22,16 +22,16 @@ import { doInSlices } from '#renderer/shell/yield-to-page.ts';
 import { encodeAhead, withEncodedJson } from '#shared/encoded-json.ts';
 import { type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
 import { doAtOnce, type LongWork } from '#shared/long-work.ts';
-import { selectedExcelEntities, type TableEntity } from '#shared/tables/table-entities.ts';
+import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
 import type { StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
-import { type CellMarks, cellMarksOf } from '../draft/cell-marks.ts';
+import { type CellMarks, markListsOf } from '../draft/cell-marks.ts';
 import { panelWork } from '../draft/entry-edits.ts';
 import {
-  syncExcelPseudonymEntries,
   syncingWork,
   withChangedEntries,
   withMarksInMode,
+  withNewMarksInStep,
   writtenMark,
 } from '../draft/pseudonym-sync.ts';
 import { createExcelReviewDraft, fieldsBetween } from '../draft/review-draft.ts';
@@ -83,8 +83,9 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
   const documentId = () => props.documentId ?? ownId;
 
   const entities = computed(() => draft.value.entities);
-  const liveMarks = computed(() => selectedExcelEntities(entities.value));
-  const marksByCell = computed(() => cellMarksOf(liveMarks.value));
+  const lists = computed(() => markListsOf(entities.value));
+  const liveMarks = computed(() => lists.value.live);
+  const marksByCell = computed(() => lists.value.byCell);
   const isPreview = computed(() => draft.value.isPreviewMode);
   const ownNameParts = computed(() => partsOfNames(liveMarks.value));
   const isNamePart = computed((): NamePartTest => {
@@ -109,7 +110,7 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
    * The marks for what the back end does unasked. A run over a large table adds some each second, and to send hundreds
    * of thousands as often would leave the window no time for anything else.
    */
-  const settledMarks = computed<TableEntity[]>((before) =>
+  const settledMarks = computed<readonly TableEntity[]>((before) =>
     before && book.value.paged && isRecognising.value ? before : liveMarks.value,
   );
   const sheet = computed(() => {
@@ -287,8 +288,7 @@ export function useSheetDraft(props: SheetReviewProps, emit: SheetReviewEmit) {
 
   function take(next: ExcelReviewDraft): void {
     settle();
-    const unsynced = next.entities.filter(({ deleted, replacement }) => !deleted && !replacement);
-    draft.value = syncExcelPseudonymEntries(toRaw(next), amounts.value, unsynced);
+    draft.value = withNewMarksInStep(toRaw(next), amounts.value);
   }
 
   watch(

@@ -1,13 +1,17 @@
 // What the sidebar shows beside a spreadsheet: the marks, or in the preview how they are replaced.
 import { computed } from 'vue';
 import type { FindingsList, PreviewRules } from '#renderer/review/screen/sidebar-contract.ts';
+import { markListsOf } from '../draft/cell-marks.ts';
 import { isPicture, listedMarks, marksBehindOthers, textInCell } from '../draft/marks.ts';
 import type { SheetReview } from '../use-sheet-review.ts';
 
 export function useSheetSidebar({ state, selecting, marking, search, audit, preview }: SheetReview) {
-  const behindOthers = computed(() => marksBehindOthers(state.liveMarks.value));
+  const lists = computed(() => markListsOf(state.entities.value));
+  const behindOthers = computed(() => marksBehindOthers(lists.value.live, lists.value.besideValues));
   const entities = computed(() => {
-    const listed = listedMarks(state.liveMarks.value, behindOthers.value);
+    const { live, besideValues } = lists.value;
+    const listed = listedMarks(live, behindOthers.value);
+    if (!besideValues.some(isPicture)) return listed;
     return listed.map((mark) => (isPicture(mark) ? { ...mark, text: mark.replacement || '图片' } : mark));
   });
 
@@ -22,7 +26,7 @@ export function useSheetSidebar({ state, selecting, marking, search, audit, prev
   }
 
   const list = computed((): FindingsList => {
-    const hasDeleted = state.entities.value.some(({ deleted }) => deleted);
+    const { hasDeleted } = lists.value;
     return {
       entities: entities.value,
       selectedId: state.draft.value.selectedEntityId,
