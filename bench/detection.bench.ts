@@ -1,5 +1,6 @@
 import { NER_WINDOW, nerWindowStarts } from '#main/engine/ner/ner-direct.ts';
 import { disposeNerService, getSharedNerService } from '#main/engine/ner/ner-service.ts';
+import { windowsWorthReading } from '#main/engine/strategies/base-strategy.ts';
 import { buildFormattingScan } from '#main/entities/formatting-scan.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
@@ -23,9 +24,13 @@ if (!client) throw new Error('The name model did not start');
 
 async function readWithModelOnly(): Promise<void> {
   const text = freshText();
-  const windows = [text, buildFormattingScan(text).text].flatMap((part) =>
-    nerWindowStarts(part.length).map((start) => part.slice(start, start + NER_WINDOW)),
-  );
+  const scan = buildFormattingScan(text);
+  const windowsOf = (part: string, starts: number[]) =>
+    starts.map((start) => part.slice(start, start + NER_WINDOW));
+  const windows = [
+    ...windowsOf(text, nerWindowStarts(text.length)),
+    ...windowsOf(scan.text, windowsWorthReading(text, scan)),
+  ];
   await Promise.all(windows.map((window) => client!.predict(window)));
 }
 

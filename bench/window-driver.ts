@@ -1,12 +1,31 @@
 // The real window for a benchmark: using it as a user does, and reading what it costs.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
 import { sleep } from '#shared/sleep.ts';
 import { startTestApp } from '#tests/app.ts';
 import { dropOnPage } from '#tests/helpers/page-calls.ts';
+import { startUsersRun } from '#tests/helpers/users-run.ts';
 
 const PATIENCE_MS = 300_000;
 
+/** A development run keeps copies for inspection, which takes seconds for a long document. */
+async function startApp(): Promise<{ page: Page; stop(): Promise<void> }> {
+  if (process.platform !== 'linux') return startTestApp({ headless: true });
+  const home = mkdtempSync(join(tmpdir(), 'bench-home-'));
+  const { page, stop } = await startUsersRun(home);
+  return {
+    page,
+    async stop() {
+      await stop();
+      rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+    },
+  };
+}
+
 export async function driveWindow() {
-  const app = await startTestApp({ headless: true });
+  const app = await startApp();
   const { page } = app;
   const session = await page.createCDPSession();
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });

@@ -8,9 +8,6 @@ import type {
 } from '#shared/pdf/canonical-sidecar.ts';
 import { pageOfUnit } from '#shared/pdf/packed-units.ts';
 
-/** Several times as fast as the others, for a tenth more. */
-const LEVEL = 3;
-
 const deflateInBackground = promisify(deflateRaw);
 /** As many as are packed at a time. */
 const PAGES_AT_ONCE = 8;
@@ -33,7 +30,7 @@ export async function packUnits(document: CanonicalDocumentSidecar): Promise<Can
 }
 
 async function pack(units: CanonicalSidecarUnit[]): Promise<PackedUnits> {
-  const content = (await deflateInBackground(JSON.stringify(units), { level: LEVEL })).toString('base64');
+  const content = (await deflateInBackground(JSON.stringify(units))).toString('base64');
   const holdsOcr = units.some(({ structure }) => structure?.ocr);
   return { pageNumber: pageOfUnit(units[0]), ...(holdsOcr && { holdsOcr }), content };
 }

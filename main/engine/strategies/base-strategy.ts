@@ -319,14 +319,18 @@ async function readWithProgress(
   return matches;
 }
 
-/** The windows of the scan in which it says something else than the text. */
-function windowsWorthReading(text: string, scan: FormattingScan): number[] {
+/** 张 三, 建国路１２号, 华信 （集团）: the scan mends these. Full-width marks alone don't mislead the model. */
+const MENDED_WORD =
+  /[０-９Ａ-Ｚａ-ｚ]|[\p{L}()（）·][\p{Zs}\p{Cf}]{1,3}[\p{L}\d()（）·]|\d[\p{Zs}\p{Cf}]{1,3}\p{L}/u;
+
+/** The windows of the scan that hold other words than the text. */
+export function windowsWorthReading(text: string, scan: FormattingScan): number[] {
   if (!scan.changed) return [];
   return nerWindowStarts(scan.text.length).filter((start) => {
     const end = Math.min(scan.text.length, start + NER_WINDOW);
     if (start === end) return false;
     const input = inputSpan(scan, { start, end });
-    return scan.text.slice(start, end) !== text.slice(input.start, input.end);
+    return MENDED_WORD.test(text.slice(input.start, input.end));
   });
 }
 

@@ -101,12 +101,17 @@ test('rules and model add up, and a listener sees each finding of the rules once
   expect(updates.at(-1)).toEqual({ matches, processedTextEnd: text.length, totalTextLength: text.length });
 });
 
-test('only what spacing and wide forms have changed is read a second time', async () => {
+test('only where spacing and wide forms have changed words is a text read a second time', async () => {
   const asked = useModel([['name_cn', '张三丰']]);
-  const plain = '甲'.repeat(450);
+  const plain = '甲，（乙）'.repeat(90);
   const strategy = new BaseStrategy();
   await strategy.processAsync(plain);
   expect(asked).toEqual([plain]);
+  for (const changed of ['华信 （集团）公司', '建国路１２号', '中山路 8号', '张\u200b三']) {
+    asked.length = 0;
+    await strategy.processAsync(changed);
+    expect(asked, changed).toHaveLength(2);
+  }
   asked.length = 0;
   const text = `${plain}张 三 丰签字`;
   const matches = await strategy.processAsync(text);
