@@ -24,6 +24,7 @@ import {
   TABLE_STREAM_LIMITS,
 } from '../table-limits.ts';
 import { offeredMatches, packFindings, reusableFindings, unpackFindings } from './checkpoint.ts';
+import { WHOLE_CHUNKS } from './field-memo.ts';
 import { ModelResultCache } from './model-cache.ts';
 import {
   buildExcelRecognitionChunks,
@@ -167,6 +168,15 @@ interface RunInput {
   hooks: RecognitionHooks;
 }
 
+type EngineAnswer = { found: PIIMatch[] } & Partial<RecognitionTiming>;
+
+interface Reading {
+  chunk: RecognitionChunk;
+  index: number;
+  startedAt: number;
+  reading: Promise<EngineAnswer>;
+}
+
 class RecognitionRun {
   readonly #input: RunInput;
   readonly #progress: ExcelRecognitionProgress;
@@ -179,6 +189,8 @@ class RecognitionRun {
   #storedBytes = 0;
   /** The next run may have the name model again, and then reads anew what this one has read without it. */
   #hasOnlyRules = false;
+  /** In the order of their chunks. */
+  readonly #readings: Reading[] = [];
   /** What the last chunk still needs that no reading waits for. */
   #finishLast: (() => void) | undefined;
 
@@ -215,9 +227,9 @@ class RecognitionRun {
     };
     try {
       this.#publisher.publishRecognitionProgress([], true);
-      await this.#forEach(chunks, (chunk, index) => this.#recogniseChunk(chunk, index)).finally(() =>
-        this.#finishEarlier(),
-      );
+      await this.#forEach(chunks, (chunk, index) => this.#recogniseChunk(chunk, index))
+        .then(() => this.#settleReadings(0))
+        .finally(() => this.#finishEarlier());
       // Once more, so that what a later chunk has shown reaches the earlier ones.
       const result: TableEntity[] = [];
       await this.#forEach(chunks, (chunk, index) => {
@@ -248,25 +260,36 @@ class RecognitionRun {
     }
   }
 
-  /** While the engine reads one chunk, the one before it is finished. */
+  /**
+   * While the engine reads one chunk, the one before it is finished. In a long table it has the next one by then as well: what this
+   * one teaches would hardly spare it a cell more, and the model would have to wait.
+   */
   async #recogniseChunk(chunk: RecognitionChunk, index: number): Promise<void> {
     const startedAt = performance.now();
     const reading = this.#read(chunk, index);
     // Nobody waits for it when the chunk before fails.
     reading.catch(() => undefined);
+    this.#readings.push({ chunk, index, startedAt, reading });
     // An engine in this thread gives the model its texts first.
     await nextTurn();
-    this.#finishEarlier();
-    this.#setStatus(index, 'running');
-    this.#publisher.publishRecognitionProgress();
-    const { found, ...figures } = await reading;
-    throwIfAborted(this.#input.signal, RECOGNITION_CANCELLED_TEXT);
-    const readAt = performance.now();
-    // The next text depends on what this teaches.
-    const own = this.#findings.settle(chunk, found);
-    const [recognizeMs, reconcileMs] = [readAt - startedAt, performance.now() - readAt];
-    const timing = recognitionTiming('chunk', startedAt, { ...figures, index, recognizeMs, reconcileMs });
-    this.#finishLast = () => this.#finishChunk(chunk, own, timing);
+    await this.#settleReadings(index < WHOLE_CHUNKS ? 0 : 1);
+  }
+
+  async #settleReadings(ahead: number): Promise<void> {
+    while (this.#readings.length > ahead) {
+      this.#finishEarlier();
+      const { chunk, index, startedAt, reading } = this.#readings.shift()!;
+      this.#setStatus(index, 'running');
+      this.#publisher.publishRecognitionProgress();
+      const { found, ...figures } = await reading;
+      throwIfAborted(this.#input.signal, RECOGNITION_CANCELLED_TEXT);
+      const readAt = performance.now();
+      // The next text depends on what this teaches.
+      const own = this.#findings.settle(chunk, found);
+      const [recognizeMs, reconcileMs] = [readAt - startedAt, performance.now() - readAt];
+      const timing = recognitionTiming('chunk', startedAt, { ...figures, index, recognizeMs, reconcileMs });
+      this.#finishLast = () => this.#finishChunk(chunk, own, timing);
+    }
   }
 
   #finishEarlier(): void {
@@ -301,10 +324,7 @@ class RecognitionRun {
   }
 
   /** From the checkpoint, from an equal text of this run, or from the engine. */
-  async #read(
-    chunk: RecognitionChunk,
-    index: number,
-  ): Promise<{ found: PIIMatch[] } & Partial<RecognitionTiming>> {
+  async #read(chunk: RecognitionChunk, index: number): Promise<EngineAnswer> {
     const { types, recognize } = this.#input;
     if (chunk.text.length > rangeText) recognitionLimit('TABLE_RECOGNITION_TEXT_LIMIT', ROW_TOO_LONG);
     const offered = reusableFindings(chunk, this.#offered.get(index), types, this.#learned);

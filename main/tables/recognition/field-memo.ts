@@ -16,7 +16,7 @@ const LEARNED_CONFIDENCE = 0.9;
 const SETTLED_AFTER = 20;
 const MOST_VALUES = 50_000;
 /** The model reads a cell best among the others of its row. Only a long table has so many chunks, and is read in extracts then. */
-const WHOLE_CHUNKS = 50;
+export const WHOLE_CHUNKS = 50;
 const NAME_TYPES = ['name_cn', 'org_name'];
 
 export interface ModelInput {
