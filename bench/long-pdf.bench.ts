@@ -72,10 +72,10 @@ try {
   reportRatio(
     `from the last of ${PAGES} pages to the review against reading them`,
     times.wait / times.reading,
-    0.1,
+    0.5,
   );
-  reportRatio('the longest stop in it against parsing 200,000 records', times.longest / times.yardstick, 1);
-  reportRatio("the page's memory for it against its text", (after - before) / text, 40);
+  reportRatio('the longest stop in it against parsing 200,000 records', times.longest / times.yardstick, 2);
+  reportRatio("the page's memory for it against its text", (after - before) / text, 70);
   console.log(
     Object.entries(times)
       .map(([name, ms]) => `${name} ${Math.round(ms)} ms`)

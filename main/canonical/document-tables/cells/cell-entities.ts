@@ -39,6 +39,8 @@ export interface TableDetectionOptions extends NerCellOptions {
   anchorToBodyText?: boolean;
   /** Also judges whole columns by the shape of their values. */
   enableColumnProfile?: boolean;
+  /** Without it a long cell is read with the text only. On a page, its lines break numbers and mail addresses there. */
+  scansLongCells?: boolean;
 }
 
 export async function detectTableCellEntities(
@@ -46,7 +48,12 @@ export async function detectTableCellEntities(
   bodyText: string,
   sourceKind: string,
   search: NameSearch,
-  { anchorToBodyText = true, enableColumnProfile = false, ...nerOptions }: TableDetectionOptions = {},
+  {
+    anchorToBodyText = true,
+    enableColumnProfile = false,
+    scansLongCells = false,
+    ...nerOptions
+  }: TableDetectionOptions = {},
 ): Promise<PIIMatch[]> {
   if (cells.length === 0 || (anchorToBodyText && !bodyText)) return [];
   const labels = labelReader();
@@ -57,7 +64,8 @@ export async function detectTableCellEntities(
     for (const rule of rules) rule(table, findings, labels);
     return applyFinalEntityFpGate([...findings.matches]);
   });
-  structural.push(...scanCellFormats(cells, structural, sourceKind));
+  const longest = scansLongCells ? Number.POSITIVE_INFINITY : LONGEST_SCANNED_CELL;
+  structural.push(...scanCellFormats(cells, structural, sourceKind, longest));
   const denied = new Set(deniedNames(cells).map((value) => valueKey(value.valueCell, value)));
   const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions).catch(
     (error: unknown): PIIMatch[] => {
@@ -90,6 +98,7 @@ function scanCellFormats(
   cells: readonly TableCell[],
   found: readonly PIIMatch[],
   sourceKind: string,
+  longest: number,
 ): PIIMatch[] {
   const known = new Set(found.map(({ type, original, meta }) => `${tableCellKey(meta)}:${type}:${original}`));
   const matches: PIIMatch[] = [];
@@ -99,7 +108,7 @@ function scanCellFormats(
     const ofNameParts = headingsOfNameParts(Array.from(fields.values(), ({ label }) => label.compact));
     for (const gridCell of grid.cells) {
       const { cell, text } = gridCell;
-      if (cell.isMergedContinuation || text.length > LONGEST_SCANNED_CELL) continue;
+      if (cell.isMergedContinuation || text.length > longest) continue;
       const { tableId, rowIndex, colIndex } = cell;
       const isNamePart = isNamePartAlone(fields.get(cell), ofNameParts);
       const ownFindings = isNamePart

@@ -79,6 +79,17 @@ it('keeps registered numbers from being taken for accounts and amounts', async (
   });
 });
 
+it('reads a long cell to its end', async () => {
+  const clause = '双方应当按照约定履行各自的义务。'.repeat(15);
+  const { matches } = await detect(
+    tableTokens(COLUMNS, [
+      ['条款', '内容'],
+      ['通知', `${clause}邮箱lina@example.com`],
+    ]),
+  );
+  expect(inShort(matches)).toEqual(['email lina@example.com']);
+});
+
 it('takes the kind of a company for no company', async () => {
   const { matches } = await detect(
     tableTokens(COLUMNS, [

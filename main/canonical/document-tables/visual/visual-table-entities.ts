@@ -108,7 +108,7 @@ async function detectVisualTableBatch(
   const confirmed = [...cells].filter(([, { cell, evidence }]) => isConfirmed(cell, evidence));
   const detected = await detectTableCellEntities(batch, scan.fullText, scan.sourceLabel, scan.search, {
     anchorToBodyText: false,
-    enableColumnProfile: false,
+    scansLongCells: true,
     semanticContextCells: scan.cells,
     confirmedSemanticCellKeys: new Set(confirmed.map(([key]) => key)),
     onProgress,
