@@ -52,6 +52,15 @@ test('the sidebar draws only the rows in sight, and deletes only what was confir
   await page.keyboard.press('Delete');
   await answer('confirm');
   expect((await emitted('delete')).at(-1)).toMatchObject([{ level: 'group', ids: ['e3997'] }]);
+
+  await setProps({ removalBlockedBy: '识别完成后可用' });
+  await page.hover('[data-group-key="phone||13997"]');
+  await page.hover('[data-group-key="phone||13997"] [aria-label="删除此项"]:disabled');
+  await page.waitForSelector('.pep-tip.show::-p-text(识别完成后可用)');
+  await page.focus('[data-group-key="phone||13996"]');
+  await page.keyboard.press('Delete');
+  await answer('confirm');
+  expect(await emitted('delete')).toHaveLength(2);
 });
 
 test('the toolbar labels as many tools as fit, says why one is greyed, and takes only real pages', async () => {

@@ -25,6 +25,8 @@ export interface FindingsList {
   /** Of a document whose pictures an export can leave out. */
   images?: { areRemoved: boolean; remove(on: boolean): void };
   select(id: string): void;
+  /** Why nothing can be deleted now. */
+  removalBlockedBy?: string;
   remove(request: SidebarDeleteRequest): void;
   searchFor(text: string): void;
   inspect(wanted: TypedText): void;

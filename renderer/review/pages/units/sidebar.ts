@@ -1,5 +1,7 @@
 // What the sidebar shows beside pages: their findings, or in the preview how they are masked.
 import { computed } from 'vue';
+import { holdsFindings } from '#renderer/review/components/recognition/recognition-status.ts';
+import { pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import type { FindingsList, PreviewRules } from '#renderer/review/screen/sidebar-contract.ts';
 import type { PageReview } from '../use-page-review.ts';
 
@@ -22,6 +24,7 @@ export function usePageSidebar(review: PageReview) {
       hasDeleted: hasDeleted.value,
       imageOcr: review.imageOcr?.(),
       select: selection.selectEntity,
+      removalBlockedBy: pagesBlockedBy({ isRecognising: holdsFindings(props.recognition) }),
       remove: deletion.handleTreeDelete,
       searchFor: review.searchFor,
       inspect: review.tools.audit.inspectEntityText,

@@ -1,6 +1,8 @@
 // What the sidebar shows beside a text: its findings, or in the preview how they are replaced.
 import { computed } from 'vue';
+import { holdsFindings } from '#renderer/review/components/recognition/recognition-status.ts';
 import { docxImageOcrRow } from '#renderer/review/components/sidebar/image-ocr-rows.ts';
+import { pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import type { FindingsList, PreviewRules } from '#renderer/review/screen/sidebar-contract.ts';
 import type { DocumentReviewProps, ReviewEmit } from '../review-contract.ts';
 import type { DocumentReview } from '../use-document-review.ts';
@@ -28,6 +30,7 @@ export function useDocumentSidebar(props: DocumentReviewProps, emit: ReviewEmit,
         selection.clearSelection();
         selection.selectEntity(id);
       },
+      removalBlockedBy: pagesBlockedBy({ isRecognising: holdsFindings(props.recognition) }),
       remove: deletion.handleTreeDelete,
       searchFor: navigation.searchFor,
       inspect: review.audit.openEntityTextAuditDialog,
