@@ -248,7 +248,7 @@ test('a recovery point that fails is worth a warning only until the review file 
 });
 
 test('what a run adds is kept in steps that leave the page most of the time, what the user does at once', async () => {
-  const { items } = start('docx', 'a.docx');
+  const { items } = start('docx', 'a.docx', 'b.docx');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   vi.stubGlobal('requestIdleCallback', (callback: () => void) => setTimeout(callback));
@@ -258,14 +258,21 @@ test('what a run adds is kept in steps that leave the page most of the time, wha
     return true;
   });
   items[0].detectStatus = 'streaming';
-  const { markChanged, unasked } = useDocuments();
-  for (let portion = 0; portion < 15; portion++) {
-    unasked(() => markChanged(items[0]));
-    await vi.advanceTimersByTimeAsync(4000);
-  }
-  // The length of the first is known only once it has ended.
-  expect(write).toHaveBeenCalledTimes(4);
+  const { markChanged, unasked, unlist } = useDocuments();
+  const findInSeconds = async (seconds: number) => {
+    for (let portion = 0; portion < 3 * seconds; portion++) {
+      unasked(() => markChanged(items[0]));
+      await vi.advanceTimersByTimeAsync(1000 / 3);
+    }
+    return write.mock.calls.length;
+  };
+  const ofRun = await findInSeconds(60);
+  expect(ofRun).toBeGreaterThan(2);
+  expect(ofRun).toBeLessThan(8);
   markChanged(items[0]);
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(write).toHaveBeenCalledTimes(5);
+  expect(await findInSeconds(4)).toBeGreaterThan(ofRun);
+  const withMark = await findInSeconds(6);
+  expect(await findInSeconds(3)).toBe(withMark);
+  unlist([items[1]]);
+  expect(await findInSeconds(4)).toBeGreaterThan(withMark);
 });

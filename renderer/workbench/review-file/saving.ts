@@ -47,15 +47,16 @@ export const useSaving = defineStore('workbench-saving', () => {
   /** The user has been asked for the password, and the next point is still to come. */
   let isPasswordAsked = false;
   let idleCallback = 0;
-  /** Of the last change that was taken into the snapshot unasked. */
+  /** Counts what has been called off. */
   let round = 0;
-  const lastPoint = { ownRevision: 0, begunAt: 0, tookMs: 0 };
+  let quietUntil = 0;
+  const lastPoint = { ownRevision: 0, documents: documents.batchItems, begunAt: 0, tookMs: 0 };
 
   const recoveryDelay = ref(RECOVERY_DELAY_MS);
   const recoveryTimer = useTimeoutFn(() => void keepRecoveryPoint(), recoveryDelay, { immediate: false });
   const quietTimer = useTimeoutFn(
     () => {
-      idleCallback = requestIdleCallback(() => void keepUp(), { timeout: IDLE_LIMIT_MS });
+      idleCallback ||= requestIdleCallback(() => void keepUp(), { timeout: IDLE_LIMIT_MS });
     },
     quietMs,
     { immediate: false },
@@ -64,19 +65,28 @@ export const useSaving = defineStore('workbench-saving', () => {
   /** A run over a large table adds findings all the time, and would find them again. What the user does is kept at once. */
   function quietMs(): number {
     const isRunAlone =
-      documents.ownRevision === lastPoint.ownRevision && documents.batchItems.some(isBeingDetected);
-    if (!isRunAlone) return QUIET_MS;
+      documents.ownRevision === lastPoint.ownRevision && documents.batchItems === lastPoint.documents;
+    if (!isRunAlone || !documents.batchItems.some(isBeingDetected)) return QUIET_MS;
     const dueAt = lastPoint.begunAt + lastPoint.tookMs / RECOGNITION_POINTS_SHARE;
     return Math.max(QUIET_MS, dueAt - performance.now());
   }
 
+  /** A run may add findings without a pause: none of them puts off what is due already. */
+  function noteChange(): void {
+    const due = performance.now() + quietMs();
+    if (quietTimer.isPending.value && quietUntil <= due) return;
+    quietUntil = due;
+    quietTimer.start();
+  }
+
   async function keepUp(): Promise<void> {
-    const own = ++round;
+    idleCallback = 0;
+    const own = round;
     if ((await snapshot.buildActiveWorkspaceSnapshot()) && own === round) scheduleAutosave();
   }
 
   function scheduleAutosave(delay = RECOVERY_DELAY_MS): void {
-    if (!workspace.isDirty) return;
+    if (!workspace.isDirty || (recoveryTimer.isPending.value && recoveryDelay.value <= delay)) return;
     recoveryDelay.value = delay;
     recoveryTimer.start();
   }
@@ -85,6 +95,7 @@ export const useSaving = defineStore('workbench-saving', () => {
     round++;
     quietTimer.stop();
     cancelIdleCallback(idleCallback);
+    idleCallback = 0;
     recoveryTimer.stop();
   }
 
@@ -98,15 +109,15 @@ export const useSaving = defineStore('workbench-saving', () => {
   /** True when the point was written, or there was nothing to write. */
   async function flushRecoveryPoint(): Promise<boolean> {
     cancelAutosave();
-    const { ownRevision } = documents;
     const begunAt = performance.now();
-    lastPoint.begunAt = begunAt;
+    const { ownRevision, batchItems } = documents;
+    Object.assign(lastPoint, { ownRevision, documents: batchItems, begunAt });
     if (!(await snapshot.buildActiveWorkspaceSnapshot()) || isAllInFile()) return true;
     const sessionId = session.id;
     const isSaved = await workspace.saveRecovery();
     if (sessionId !== session.id) return isSaved;
     if (isSaved) {
-      Object.assign(lastPoint, { ownRevision, tookMs: performance.now() - begunAt });
+      lastPoint.tookMs = performance.now() - begunAt;
       lastRecoverySavedAt = new Date().toLocaleTimeString('zh-CN', { hourCycle: 'h23' });
       saveFailureNotice.value = '';
       retryCount = 0;
@@ -188,10 +199,7 @@ export const useSaving = defineStore('workbench-saving', () => {
   watch(
     // A choice for the whole project need not change a document. Its maps are changed in place.
     () => [documents.revision, project.isUnifiedMode, project.sharedMapping],
-    () => {
-      cancelIdleCallback(idleCallback);
-      quietTimer.start();
-    },
+    noteChange,
   );
 
   session.onReset(() => {
@@ -200,6 +208,7 @@ export const useSaving = defineStore('workbench-saving', () => {
     lastRecoverySavedAt = '';
     retryCount = 0;
     isPasswordAsked = false;
+    lastPoint.tookMs = 0;
   });
 
   /** A pseudonym that is being typed counts only once its field is left. */
