@@ -45,6 +45,8 @@ export const useRailActions = defineStore('workbench-rail-actions', () => {
   }
 
   async function toggleReviewPreview(): Promise<void> {
+    // Else the preview would be that of the document before.
+    await activeReview.shown();
     const target = !previewModeActive.value;
     // In unified mode a finding that the project has not heard of would stand readable in the preview.
     const dirtyFileIds = documents.activeBatchItem ? [documents.activeBatchItem.id] : [];

@@ -1,5 +1,6 @@
 // The document on screen, and the traffic of drafts between its record and its view.
 
+import { until } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, nextTick, shallowRef, watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
@@ -22,6 +23,8 @@ import { editInSlices } from '../kinds/tables/edit-in-slices.ts';
 import { defaultReviewDraft } from './default-draft.ts';
 import type { ReviewViewHandle } from './view-handle.ts';
 
+const LONGEST_MOUNTING_MS = 10_000;
+
 function switchFailureText(error: unknown): string {
   if (codeOf(error) === 'SOURCE_READ_TIMEOUT')
     return '切换超时：这份文件较大，读取超过 30 秒。当前审查已保留，请稍后再试';
@@ -39,7 +42,8 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
    * replaced after every edit, and would have the view start over each time.
    */
   const startDraft = shallowRef<ReviewDraft | null>(null);
-  let isSwitching = false;
+  /** The change to another document that is under way. */
+  let switching: Promise<void> | null = null;
 
   /** Until the page has been drawn again, the mounted view may still be that of the previous document. */
   const view = computed(() =>
@@ -106,10 +110,21 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     editFindings(item, (draft) => textKindOf(item).withFindings(item, draft, findings, isFinal, pageNumbers));
   }
 
-  /** A failure leaves the previous document on screen. */
   async function showDocument(item: BatchItem): Promise<void> {
-    if (isSwitching || item === documents.activeBatchItem) return;
-    isSwitching = true;
+    if (switching || item === documents.activeBatchItem) return;
+    switching = bringOnScreen(item);
+    await switching;
+    switching = null;
+  }
+
+  /** Resolves once the view of the document that was chosen last can be asked. */
+  async function shown(): Promise<void> {
+    await switching;
+    await until(view).toBeTruthy({ timeout: LONGEST_MOUNTING_MS });
+  }
+
+  /** A failure leaves the previous document on screen. */
+  async function bringOnScreen(item: BatchItem): Promise<void> {
     try {
       await settled();
       const bytes = DOCUMENT_KINDS[item.fileKind].showsSourceBytes ? await readItemSource(item) : null;
@@ -122,8 +137,6 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
       if (previous) previous.originalBuffer = null;
     } catch (error) {
       if (documents.batchItems.includes(item)) showToast(switchFailureText(error), 'error');
-    } finally {
-      isSwitching = false;
     }
   }
 
@@ -157,6 +170,7 @@ export const useActiveReview = defineStore('workbench-active-review', () => {
     editSheetInSlices,
     takeFindings,
     showDocument,
+    shown,
     offerDocument,
   };
 });
