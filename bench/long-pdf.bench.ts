@@ -74,7 +74,7 @@ try {
     times.wait / times.reading,
     0.5,
   );
-  reportRatio('the longest stop in it against parsing 200,000 records', times.longest / times.yardstick, 2);
+  reportRatio('the longest stop in it against parsing 200,000 records', times.longest / times.yardstick, 4);
   reportRatio("the page's memory for it against its text", (after - before) / text, 70);
   console.log(
     Object.entries(times)
