@@ -208,7 +208,8 @@ export const useSaving = defineStore('workbench-saving', () => {
     lastRecoverySavedAt = '';
     retryCount = 0;
     isPasswordAsked = false;
-    lastPoint.tookMs = 0;
+    // Nor may it keep the documents that have gone.
+    Object.assign(lastPoint, { documents: [], tookMs: 0 });
   });
 
   /** A pseudonym that is being typed counts only once its field is left. */
