@@ -284,7 +284,7 @@ class RecognitionRun {
       const { found, ...figures } = await reading;
       throwIfAborted(this.#input.signal, RECOGNITION_CANCELLED_TEXT);
       const readAt = performance.now();
-      // The next text depends on what this teaches.
+      // Later texts depend on what this teaches.
       const own = this.#findings.settle(chunk, found);
       const [recognizeMs, reconcileMs] = [readAt - startedAt, performance.now() - readAt];
       const timing = recognitionTiming('chunk', startedAt, { ...figures, index, recognizeMs, reconcileMs });

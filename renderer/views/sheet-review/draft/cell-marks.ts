@@ -43,7 +43,7 @@ class CellIndex {
 }
 
 /** What the page asks of a table's marks whenever they change. */
-export interface MarkLists {
+interface MarkLists {
   live: readonly TableEntity[];
   /** Of the live ones the few on pictures and in formulas. */
   besideValues: readonly TableEntity[];
