@@ -123,6 +123,8 @@ export interface ExportedMeta {
   rangeAdjusted?: boolean;
   userAdjusted?: boolean;
   recognizedText?: string;
+  /** Of findings that lie under an addition, and are masked by no other. */
+  coveredTexts?: string[];
   ocrTextCorrection?: OcrTextCorrection;
   /** Whether its text is that of the page or was read from a picture. */
   textSource?: string;

@@ -24,9 +24,9 @@ const WORD_CHARACTER = /[\p{L}\p{N}]/u;
 
 /** 80000, ￥350,000.00: the only figure of its line or cell */
 const FIGURE_ALONE = /^[^\S\n]*[¥￥]?(\d{1,3}(?:,\d{3})+(?:\.\d+)?|\d+(?:\.\d+)?)[^\S\n]*$/gm;
-/** 350000元, 35万, 叁拾伍万元整. 35万股 are no money. */
+/** 350000元, 35万, 欠款35万待收, 叁拾伍万元整. 35万股 are no money. */
 const SUM_IN_TEXT =
-  /(?<!\d[.,]?)(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?(?:[亿万千百]?元|[亿万](?!\p{Script=Han}))|[零〇一壹二贰两三叁四肆五伍六陆七柒八捌九玖十拾百佰千仟万亿]+[元圆][零一壹二贰三叁四肆五伍六陆七柒八捌九玖角分整正]*/gu;
+  /(?<!\d[.,]?)(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?(?:[亿万千百]?元|[亿万](?:(?!\p{Script=Han})|(?<=[款付欠][\d.]+.)(?![美港欧日股]|.元)))|[零〇一壹二贰两三叁四肆五伍六陆七柒八捌九玖十拾百佰千仟万亿]+[元圆][零一壹二贰三叁四肆五伍六陆七柒八捌九玖角分整正]*/gu;
 /** 88,888 and 1200.00 say by themselves that they are sums. */
 const WRITTEN_SUM = /^\d{1,3}(?:,\d{3})+(?:\.\d+)?$|^\d+\.\d\d$/;
 /** 500 and 2000 stand in every ledger, 80000 and 2050 hardly ever for something else. */

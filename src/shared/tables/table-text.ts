@@ -23,6 +23,9 @@ export interface CellHit extends CellOccurrence, CellAddress {
   location: string;
 }
 
+/** With a sign that no search passes over: 宋 | 知礼 are two cells, and no name. */
+const BETWEEN_CELLS = '\n；\n';
+
 type SheetOfCell = Pick<TableSheet, 'id' | 'name'>;
 
 interface Piece extends TextSpan {
@@ -74,13 +77,13 @@ export function tableTextOf(book: SearchedBook, scope?: TableScope): TableText {
       if (!text) return;
       pieces.push({ sheet, cell, target, isShown, start: length, end: length + text.length });
       lines.push(text);
-      length += text.length + 1;
+      length += text.length + BETWEEN_CELLS.length;
     };
     if (writtenDateOf(cell) === undefined) add(cell.text, 'value');
     if (showsOther(cell)) add(cell.display, 'value', true);
     for (const { text } of cell.literals) add(text, 'formula');
   }
-  const text = lines.join('\n');
+  const text = lines.join(BETWEEN_CELLS);
   const pieceAt = ({ start }: TextSpan) => pieces[countBefore(pieces, start + 1, (piece) => piece.start) - 1];
   return {
     text,

@@ -289,6 +289,17 @@ test('the comments that were kept are counted, and whoever is still named as the
   expect(result).toMatchObject({ keptComments: 3, commentAuthors: ['王五'] });
   const removed = await exported(document, undefined, { commentHandlingMode: 'remove' });
   expect(removed.result.keptComments).toBeUndefined();
+
+  // 原告：张三丰 was added over the name.
+  const widened = (matches: PIIMatch[]) =>
+    matches.map((match) => ({
+      ...match,
+      original: `原告：${match.original}`,
+      position: { start: 0, end: match.position.end },
+      meta: { coveredTexts: [match.original] },
+    }));
+  const covered = await exported(document, widened, { commentHandlingMode: 'keep' });
+  expect(covered.result.commentAuthors).toEqual(['王五']);
 });
 
 test('a confirmed finding that the masking misses is answered with its kind and place', async () => {

@@ -342,24 +342,31 @@ function marksWithinWords(matches: readonly PIIMatch[], text: string): TextSpan[
   });
 }
 
-/** A text in a picture is also looked for as it was read, should the user have corrected it. */
+/**
+ * A text in a picture is also looked for as it was read, should the user have corrected it. What an addition covers is
+ * masked with it in the text, and is looked for beside that: at comments, and out of sight.
+ */
 function toMaskEntities(match: PIIMatch, isMainTextOne: boolean): DocxMaskEntity[] {
   const { meta, masked, type } = match;
   // How it was found is of no use to the masking, and the longest part of it.
-  const { evidence: _evidence, sourceChain: _chain, ...marks } = meta ?? {};
+  const { evidence: _evidence, sourceChain: _chain, coveredTexts = [], ...marks } = meta ?? {};
   const original = match.original || match.text || '';
   const pseudonym = meta?.pseudonym === true ? masked : meta?.pseudonym;
   const named = meta?.region ?? (match as { region?: string }).region;
   const region = isMainTextOne && MAIN_TEXT_REGIONS.includes(named ?? '') ? 'main' : named;
-  return [...new Set([original, ...pictureReadingsOf(match)])].map((text) => ({
+  const entityOf = (text: string, place = region): DocxMaskEntity => ({
     text,
     original: text,
     ...(typeof pseudonym === 'string' && { pseudonym }),
     ...(masked && { masked }),
     type: type || 'UNKNOWN',
-    ...(region && { region }),
+    ...(place && { region: place }),
     meta: marks,
-  }));
+  });
+  return [
+    ...Array.from(new Set([original, ...pictureReadingsOf(match)]), (text) => entityOf(text)),
+    ...coveredTexts.map((text) => entityOf(text, 'hidden')),
+  ];
 }
 
 interface PictureMasks {

@@ -1,5 +1,6 @@
 // Which findings of the list are masked, and which of them get in each other's way.
 import {
+  containsEntity,
   isInvalidTextEntity,
   isRedundantNestedEntity,
 } from '#renderer/review/model/entities/conflicts/nesting.ts';
@@ -70,6 +71,31 @@ export function withoutCovered(
 
 /** The user may take it back, or the list that asks for it. Then what lies under it counts again. */
 const mayGo = (entity: ReviewEntity) => isUserOriginEntity(entity) || isWantedByUser(entity);
+
+/**
+ * With the texts that each addition covers: a Word file has more than its text, and who is named there as the author of a
+ * comment is still the same person.
+ */
+export function withCoveredTexts(
+  masked: readonly ReviewEntity[],
+  entities: readonly ReviewEntity[],
+  document: ReviewedText,
+): ReviewEntity[] {
+  const known = new Set(masked.map(({ text }) => text));
+  const covered = new SpanIndex(
+    comparable(entities, document)
+      .filter((entity) => !known.has(entity.text) && !isInvalidTextEntity(entity))
+      .map((entity) => ({ start: entity.startOffset, end: entity.endOffset, entity })),
+  );
+  return masked.map((entity) => {
+    const around = mayGo(entity)
+      ? covered.overlapping({ start: entity.startOffset, end: entity.endOffset })
+      : [];
+    const texts = Array.from(around, (span) => span.entity).filter((inner) => containsEntity(entity, inner));
+    const coveredTexts = [...new Set(texts.map(({ text }) => text))];
+    return coveredTexts.length > 0 ? { ...entity, meta: { ...entity.meta, coveredTexts } } : entity;
+  });
+}
 
 /** Without the findings that another one covers for good, and without deleted ones where something is masked. */
 export function pruneRedundantEntities(

@@ -309,6 +309,19 @@ describe('merging', () => {
     expect(texts(finding(withoutMarks(draftOf(org), [org.id]), [org, mark('A1', '张三')]))).toEqual(['张三']);
   });
 
+  it('a deletion also takes what was found at the very place of a mark, whatever type the user has given it', () => {
+    const cells = ['A1', 'A2'];
+    const found = draftOf(...cells.map((ref) => mark(ref, '青禾商贸', { type: 'org_name' })));
+    const marked = mergeExcelMarks(
+      found,
+      cells.map((ref) => mark(ref, '青禾商贸', { manual: true })),
+    );
+    const draft = sync({ ...found, entities: marked.entities });
+    const [{ id }] = live(draft);
+    const left = [false, true].map((everywhere) => texts(sync(withoutMarks(draft, [id], everywhere))));
+    expect(left).toEqual([['青禾商贸'], []]);
+  });
+
   it('leaves nothing readable of a finding that reaches out of an addition, nor of a picture under a text', () => {
     const part = mark('A1', '朝阳区建国路', { start: 3, type: 'address', manual: true });
     const whole = mark('A1', '北京市朝阳区', { type: 'address' });

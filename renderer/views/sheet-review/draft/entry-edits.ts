@@ -133,25 +133,30 @@ export function withMergedKeys(
   return withMarks(merged, hasKeyAmong(draft, keys), () => ({ manual: true }));
 }
 
+const placeKeyOf = (mark: TableEntity) => excelMarkIdentityKey({ ...mark, type: '' });
+
 /**
- * With `everywhere`, also all other marks of the same texts. What was found at the very place of a mark says the same and
- * goes with it; whatever else lies under it counts again.
+ * With `everywhere`, also all other marks of the same texts. What was found at the very place of a mark says the same,
+ * whatever it was taken for, and goes with it; whatever else lies under it counts again.
  */
 export function withoutMarks(
   draft: ExcelReviewDraft,
   ids: readonly string[],
   everywhere = false,
+  reviewDecisionScope = everywhere ? 'document' : undefined,
 ): ExcelReviewDraft {
   const given = new Set(ids);
-  const going = draft.entities.filter(({ id }) => given.has(id));
-  const keys = everywhere ? new Set(going.map(pseudonymKeyOf)) : undefined;
+  const named = draft.entities.filter(({ id }) => given.has(id));
+  const keys = everywhere ? new Set(named.map(pseudonymKeyOf)) : undefined;
+  const going = new Set(keys ? draft.entities.filter((mark) => keys.has(pseudonymKeyOf(mark))) : named);
   const covering = new Set(draft.entities.flatMap(({ selected, cellRef }) => (selected ? [] : cellRef)));
-  const places = new Set(going.filter(({ cellRef }) => covering.has(cellRef)).map(excelMarkIdentityKey));
-  const isCopy = (mark: TableEntity) =>
-    !mark.selected && !isPicture(mark) && places.has(excelMarkIdentityKey(mark));
+  const places = new Set(
+    [...going].filter(({ deleted, cellRef }) => !deleted && covering.has(cellRef)).map(placeKeyOf),
+  );
+  const isCopy = (mark: TableEntity) => !mark.selected && !isPicture(mark) && places.has(placeKeyOf(mark));
   return withMarks(
     draft,
-    (mark) => !mark.deleted && (given.has(mark.id) || keys?.has(pseudonymKeyOf(mark)) || isCopy(mark)),
-    () => ({ deleted: true, ...(everywhere && { reviewDecisionScope: 'document' }) }),
+    (mark) => !mark.deleted && (going.has(mark) || isCopy(mark)),
+    () => ({ deleted: true, ...(reviewDecisionScope && { reviewDecisionScope }) }),
   );
 }

@@ -3,6 +3,7 @@
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import { runExcelOperation, successOf } from '#renderer/review/tables/run-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { withoutMarks } from '#renderer/views/sheet-review/draft/entry-edits.ts';
 import { addExcelMatchEntities } from '#renderer/views/sheet-review/draft/new-marks.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import type {
@@ -153,13 +154,7 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
 
   reject: (draft, ids) =>
     syncExcelPseudonymEntries(
-      {
-        ...draft,
-        entities: draft.entities.map((mark) =>
-          ids.has(mark.id) ? { ...mark, deleted: true, reviewDecisionScope: 'project' } : mark,
-        ),
-        formulaConsent: false,
-      },
+      { ...withoutMarks(draft, [...ids], false, 'project'), formulaConsent: false },
       amountDisplayOf(resolveItemProfile()),
     ),
 

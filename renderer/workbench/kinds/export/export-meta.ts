@@ -21,6 +21,7 @@ export const EXPORTED_META = everyFieldOf<ExportedMeta>({
   rangeAdjusted: true,
   userAdjusted: true,
   recognizedText: true,
+  coveredTexts: true,
   ocrTextCorrection: true,
   textSource: true,
   noteId: true,

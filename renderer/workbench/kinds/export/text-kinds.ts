@@ -3,7 +3,10 @@
 import type { ApprovedConflict, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import type { UnlocatedEntity } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
-import { getRenderableEntities } from '#renderer/views/document-review/findings/renderable.ts';
+import {
+  getRenderableEntities,
+  withCoveredTexts,
+} from '#renderer/views/document-review/findings/renderable.ts';
 import type { ReviewedText } from '#renderer/views/document-review/findings/reviewed-text.ts';
 import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import type {
@@ -73,9 +76,14 @@ function selectInText(live: ReviewEntity[], reviewed: ReviewedText) {
   return { masked, unlocated: [] };
 }
 
+function selectInWord(live: ReviewEntity[], reviewed: ReviewedText) {
+  const { masked, unlocated } = selectInText(live, reviewed);
+  return { masked: withCoveredTexts(masked, live, reviewed), unlocated };
+}
+
 /** The places without a mark have to be named too. */
 const selectEveryPlace: KindExport<TextReviewDraft>['select'] = (live, reviewed, { entities }) => {
-  const { masked, unlocated } = selectInText(live, reviewed);
+  const { masked, unlocated } = selectInWord(live, reviewed);
   return { masked: [...masked, ...unmarkedPlacesOf(masked, entities, reviewed.text).echoes], unlocated };
 };
 
@@ -84,7 +92,7 @@ export const WORD_EXPORT: KindExport<TextReviewDraft> = {
   replacesByText: true,
   /** The file is masked by text, but its pseudonyms are put back place by place. */
   select: (live, reviewed, draft) =>
-    draft.enablePseudonymization ? selectEveryPlace(live, reviewed, draft) : selectInText(live, reviewed),
+    draft.enablePseudonymization ? selectEveryPlace(live, reviewed, draft) : selectInWord(live, reviewed),
   reviewedText: (item) => reviewedTextOf(item, item.documentText, null, item.ocrImageInfos),
   findings: (draft) => draft.entities,
   withPlace: (match) => match,

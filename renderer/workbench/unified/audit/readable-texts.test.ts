@@ -32,6 +32,11 @@ const FOUND = {
   '350,000元': 'contract_amount',
   '13766554433': 'phone',
 };
+const FINDINGS = Object.entries(FOUND).map(([original, type]): PIIMatch => {
+  const start = COMPLAINT.indexOf(original);
+  const position = { start, end: start + original.length };
+  return { type, original, masked: '*', confidence: 0.9, position, meta: {} };
+});
 /** Detection has missed all of them. */
 const LINES = [
   '大地',
@@ -39,6 +44,7 @@ const LINES = [
   '知礼先生说好了',
   '星河贸易',
   '共35万元',
+  '欠款35万待收',
   '350000',
   '137 6655 4433',
   '春回大地，万物生长',
@@ -82,14 +88,15 @@ function add(name: string, fileKind: ReviewableKind, fields: Partial<BatchItem>,
   return item;
 }
 
-const cells = LINES.map(
-  (text, row) =>
-    ({
-      ...{ ref: `A${row + 1}`, row, col: 0, text, display: text },
-      ...{ type: 's', styleId: 0, literals: [] },
-    }) as unknown as SheetCell,
-);
-const sheets = [{ ...emptySheet('1', '名单', ''), cells }];
+const cellsOf = (texts: readonly string[]) =>
+  texts.map(
+    (text, row) =>
+      ({
+        ...{ ref: `A${row + 1}`, row, col: 0, text, display: text },
+        ...{ type: 's', styleId: 0, literals: [] },
+      }) as unknown as SheetCell,
+  );
+const sheets = [{ ...emptySheet('1', '名单', ''), cells: cellsOf(LINES) }];
 
 function markdown(): Partial<BatchItem> {
   const markdownSource = LINES.join('\n\n');
@@ -128,12 +135,7 @@ test.each([
       'excel:read-cells': () => ({ success: true, book: { sheets } as never }),
     });
     useDocuments().reviewing = true;
-    const findings = Object.entries(FOUND).map(([original, type]): PIIMatch => {
-      const start = COMPLAINT.indexOf(original);
-      const position = { start, end: start + original.length };
-      return { type, original, masked: '*', confidence: 0.9, position, meta: {} };
-    });
-    add('起诉状.docx', 'docx', { documentText: COMPLAINT }, findings);
+    add('起诉状.docx', 'docx', { documentText: COMPLAINT }, FINDINGS);
     const item = add('附件', kind, fieldsOf());
 
     const gate = useReadableTexts();
@@ -144,19 +146,29 @@ test.each([
     const countsOf = (texts: typeof asked) =>
       Object.fromEntries(texts.map(({ text, places }) => [text, places.length]));
     expect(countsOf(asked.filter(isSure))).toEqual({
-      ...{ 大地: 1, 高兴: 1, 石化: 1, 知礼: 1, 星河贸易: 1, '350,000元': 2, '13766554433': 1, 宋知礼: 1 },
+      ...{ 大地: 1, 高兴: 1, 石化: 1, 知礼: 1, 星河贸易: 1, '350,000元': 3, '13766554433': 1, 宋知礼: 1 },
     });
     expect(countsOf(asked.filter((text) => !isSure(text)))).toEqual({ 大地: 1, 高兴: 1, 石化: 1 });
 
     gate.answer(asked.filter(isSure));
     expect(await settled).toBe(true);
-    expect(getItemEntities(item)).toHaveLength(9);
+    expect(getItemEntities(item)).toHaveLength(10);
     expect(await gate.settleReadableTexts(stage, [item], true)).toBe(true);
     // What masks by text or by the look of a page is told which places to leave.
     const left = (item.reviewDraft?.entities ?? []).filter(({ deleted }) => deleted);
     expect(left.map(({ text }) => text).sort()).toEqual(kind === 'excel' ? [] : ['大地', '石化', '高兴']);
   },
 );
+
+test('each cell of a workbook is asked about for itself', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  add('起诉状.docx', 'docx', { documentText: COMPLAINT }, FINDINGS);
+  const cells = cellsOf(['青州', '星河贸易有限公司', '宋', '知礼']);
+  const excelDocument = { sessionId: 's', book: { sheets: [{ ...sheets[0], cells }] } } as never;
+  const found = await findReadableTexts([add('名单.xlsx', 'excel', { excelDocument })]);
+  expect(found.map(({ text }) => text)).toEqual(['星河贸易', '知礼']);
+});
 
 test.each([
   ['found', false],
