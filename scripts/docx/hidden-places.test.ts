@@ -266,6 +266,53 @@ test('what no page shows goes, whoever it names, and what a page shows stays', a
   expect((await printDocx(data)).text).toContain('受托人');
 });
 
+test('names and targets that tell of nobody stay, and with them the references to a clause', async () => {
+  const harmless = {
+    names: ['合同条款内容', '付款条款'],
+    targets: ['附件一.pdf', '附件/验收单.docx', 'mailto:service@example.com'],
+  };
+  const telling = {
+    // An entity, a part of one, somebody else, and a word that nobody knows.
+    names: ['张三丰条款', '星河条款', '李晓梅条款', '德恒条款'],
+    targets: [
+      ...['证据/张三丰.pdf', encodeURI('证据/张三丰.pdf'), '%D5%C5%C8%FD.pdf', '合同13812.pdf'],
+      ...['C:\\Users\\zhang\\附件.pdf', 'mailto:zhang@example.com', 'tel:13800138000'],
+    ],
+  };
+  const names = [...harmless.names, ...telling.names];
+  const clauses = names.map((name, id) =>
+    paragraph(
+      `<w:bookmarkStart w:id="${id}" w:name="${name}"/>第${id}条<w:bookmarkEnd w:id="${id}"/>`,
+      field(`REF ${name} \\h`, `第${id}条`),
+    ),
+  );
+  const links = [...harmless.targets, ...telling.targets].map((target) =>
+    paragraph(hyperlink(target, '见此'), field(`HYPERLINK "${target}"`, '见此')),
+  );
+  const styles = names.map(
+    (name) => `<w:style w:customStyle="1" w:styleId="${name}"><w:name w:val="${name}"/></w:style>`,
+  );
+  const { data, text } = mask(
+    {
+      body: [
+        ...['张三丰，青州星河贸易有限公司', ...clauses, ...links],
+        paragraph(hyperlink('mailto:service@example.com', '邮箱：service@example.com')),
+        paragraph(field('REF 无此书签 \\h', '第九条')),
+      ],
+      relationships: [{ type: 'styles', target: 'styles.xml' }],
+      parts: { 'word/styles.xml': `<w:styles ${WORD}>${styles.join('')}</w:styles>` },
+    },
+    [NAME, { text: '青州星河贸易有限公司', pseudonym: '【机构001】', type: 'org_name' }],
+  );
+  for (const kept of [...harmless.names, ...harmless.targets])
+    expect(entriesWith(kept, data), kept).not.toEqual([]);
+  for (const gone of [...telling.names, ...telling.targets])
+    expect(entriesWith(gone, data), gone).toEqual([]);
+  const references = text('word/document.xml').match(/(?<=REF )\S+(?= \\h)/g);
+  expect(references).toEqual([...harmless.names, 'bookmark_1', 'bookmark_2', 'bookmark_3', 'bookmark_4']);
+  expect((await printDocx(data)).text).toContain('第九条');
+});
+
 test('an embedded font stays unless it tells which characters the original used', async () => {
   const key = '{302EE813-EB4A-4642-A93A-89EF99B2457E}';
   const mask16 = Buffer.from(key.replace(/[{}-]/g, ''), 'hex').reverse();

@@ -23,12 +23,13 @@ import { blankUnusedPictures, type ImageRecords, redactEmbeddedImages } from './
 import { stripAllPackageImages } from './pictures/image-removal.ts';
 import type { PictureOcr } from './pictures/picture-ocr.ts';
 import { outputProgress } from './progress.ts';
-import { settleFields } from './text/fields.ts';
+import { bookmarksOf, settleFields } from './text/fields.ts';
 import { removeHiddenData } from './text/hidden-data.ts';
 import { redactHiddenText } from './text/hidden-text.ts';
 import { ReadingAids } from './text/reading-aids.ts';
 import { StoryRedaction } from './text/story-redaction.ts';
 import { TellingLinks } from './text/telling-links.ts';
+import { tellingTest } from './text/telling-names.ts';
 
 export interface RedactionOptions {
   stripHeaders: boolean;
@@ -62,8 +63,9 @@ export async function redactDocxPreserveFormat(
   const hadRevisions = prepareDocxAcceptRevisions(parts, options.commentMode);
   if (options.stripImages) stripAllPackageImages(parts);
 
+  const bookmarks = bookmarksOf(parts);
   const fields = [...storyParts(parts), ...commentParts(parts)].flatMap((part) => {
-    const removed = settleFields(treeOf(part));
+    const removed = settleFields(treeOf(part), bookmarks);
     if (removed.length > 0) part.isTreeChanged = true;
     return removed;
   });
@@ -92,7 +94,8 @@ export async function redactDocxPreserveFormat(
   for (const part of parts.values()) {
     if (isPicture(part) || /\.emf$/i.test(part.name)) part.data = withoutPictureMetadata(part.data);
   }
-  const hiddenData = new Set([...fields, ...removeHiddenData(parts, entities.length > 0)]);
+  const harmless = { isTelling: tellingTest(sorted), shownTargets: links.shownTargets };
+  const hiddenData = new Set([...fields, ...removeHiddenData(parts, entities.length > 0, harmless)]);
   if (hadRevisions) hiddenData.add('revisions');
   stories.stats.hidden_data_removed = [...hiddenData].sort();
   blankUnusedPictures(parts);

@@ -17,6 +17,7 @@ import type { JobDesk } from '../job-desk.ts';
 const TOKEN = /【[^【】\n]{1,40}】/g;
 /** Of 【原告张某】 it is 张某, which is what an assistant may make of it, and the other way round. */
 const PERSON = /(?!某)\p{Script=Han}某\d*(?=】$)/u;
+const personOf = (token: string): string => PERSON.exec(token)?.[0] ?? token;
 /** A person's name says it alone. One date or number may stand in both by chance, and 【金额003】 may be made up. */
 const WEIGHT_OF_PERSON = 2;
 const CLEAR = 2;
@@ -50,9 +51,8 @@ export async function assertOwnMatter(desk: JobDesk, job: AiCollabJob, resultPat
 
   const known = await desk.dependencies.readApprovedTokens(job.mappingPath!).catch(() => []);
   const own = [...known, ...(job.approvedTokens ?? [])].join('\n');
-  const tokens = [...new Set(result.match(TOKEN)?.map(removeEntityTextSpaces))].filter(
-    (token) => !own.includes(PERSON.exec(token)?.[0] ?? token),
-  );
+  const written = [...new Set(result.match(TOKEN)?.map(removeEntityTextSpaces))];
+  const tokens = written.filter((token) => !own.includes(personOf(token)));
   const ownFigures = await figuresOf(desk, job);
   const figures = ownFigures
     ? [...readFigures(result)].flatMap(([figure, isOwn]) =>
@@ -63,7 +63,10 @@ export async function assertOwnMatter(desk: JobDesk, job: AiCollabJob, resultPat
 
   for (const other of others) {
     const itsTokens = new Set(other.approvedTokens);
-    const itsFigures = await figuresOf(desk, other);
+    const itsPeople = new Set(other.approvedTokens?.map(personOf));
+    // A review of the complaint quotes the dates of the answer. Without a pseudonym from there nobody is restored wrongly.
+    const isNamed = written.some((token) => itsPeople.has(personOf(token)));
+    const itsFigures = isNamed ? await figuresOf(desk, other) : undefined;
     const foreign = [
       ...tokens.filter((token) => itsTokens.has(token)),
       ...figures.filter((figure) => itsFigures?.get(figure)),

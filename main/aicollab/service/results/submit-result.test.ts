@@ -159,6 +159,11 @@ test.each([
     'docx',
     '答辩人【被告李某】：本金1000元已付，利率自2020年8月20日起调整，2024年12月31日前付清。见【附件003】。',
   ],
+  [
+    'a review that quotes dates and sums of the answer to the complaint',
+    'docx',
+    '【张某】应说明对方所称2022年8月3日、2022年9月15日的付款，以及12,743元运费。',
+  ],
 ])('%s is taken', async (_, outputFormat, text) => {
   const { desk, loan, answer } = await twoMatters();
   const slot = await answer(loan, text, { outputFormat });

@@ -4,6 +4,7 @@
 import {
   attribute,
   attributeName,
+  elementsTagged,
   isElement,
   newChild,
   replaceElement,
@@ -13,6 +14,8 @@ import {
 } from '#main/base/xml/xml-tree.ts';
 import { chosenEntry, labelInCode } from '#shared/docx/field-texts.ts';
 import type { HiddenDataKind } from '#shared/docx/masking-run.ts';
+import { type PackageParts, treeOf } from '../package/package-parts.ts';
+import { storyParts } from '../package/package-preparation.ts';
 import { isEmptyRun, keepSpaces } from './story-text.ts';
 
 /** They hold no text of their own and read nothing from outside. */
@@ -58,6 +61,8 @@ const KEPT = new Set([
  * REF __RefHeading___Toc1 \h
  */
 const KEPT_CODE = /^\s*(?:=(?!.*[1-9]\d{6})|REF\s+_+(?:Ref|Toc|Hlk)\w)/is;
+/** REF 付款条款 \h, which leads to a bookmark. Without the switch it may also show what a SET has given it, which goes. */
+const REFERENCE = /^\s*REF\s+"?([^\s"\\]+)"?(?=.*\\h)(?:\s+\\(?:[fhnprtw]|\*\s*\w+))*\s*$/i;
 /** A table of contents out of TC fields, which go, and of nothing else. */
 const LIST_OF_UNSHOWN = /^\s*TOC\b(?!.*\\[cotu]\b).*\\f/is;
 /** What stands behind them in the file is on no page. */
@@ -144,10 +149,18 @@ interface Field {
 
 const FIELD_TAGS = ['w:fldChar', 'w:instrText', 'w:fldSimple'];
 
+/** In lower case: word processors don't tell it from upper. */
+export function bookmarksOf(parts: PackageParts): Set<string> {
+  const marks = storyParts(parts).flatMap((part) =>
+    elementsTagged(treeOf(part), (tag) => tag === 'w:bookmarkStart'),
+  );
+  return new Set(marks.map((mark) => (attribute(mark, 'name') ?? '').toLowerCase()));
+}
+
 /** Answers the kinds of what was taken out. */
-export function settleFields({ root, tags }: XmlDocument): HiddenDataKind[] {
+export function settleFields({ root, tags }: XmlDocument, bookmarks: ReadonlySet<string>): HiddenDataKind[] {
   if (!FIELD_TAGS.some((tag) => tags.has(tag))) return [];
-  const pass = new FieldPass(true);
+  const pass = new FieldPass(true, bookmarks);
   pass.read(root);
   return pass.settle();
 }
@@ -216,9 +229,11 @@ class FieldPass {
   readonly #simple: XmlElement[] = [];
   #open: Field[] = [];
   readonly #isMasking: boolean;
+  readonly #bookmarks: ReadonlySet<string>;
 
-  constructor(isMasking: boolean) {
+  constructor(isMasking: boolean, bookmarks: ReadonlySet<string> = new Set()) {
     this.#isMasking = isMasking;
+    this.#bookmarks = bookmarks;
   }
 
   read(element: XmlElement): void {
@@ -257,7 +272,14 @@ class FieldPass {
   }
 
   #isStill(field: Pick<Field, 'code' | 'isBuilt'>): boolean {
-    return this.#isMasking ? isKept(field.code) : isHarmless(field);
+    if (!this.#isMasking) return isHarmless(field);
+    return isKept(field.code) || this.#isReference(field.code);
+  }
+
+  /** Within the code of another field it would cut the address there in two, so that nobody could read it. */
+  #isReference(code: string): boolean {
+    const name = REFERENCE.exec(code)?.[1].toLowerCase();
+    return name !== undefined && this.#bookmarks.has(name) && !this.#open.at(-1)?.isInCode;
   }
 
   #readContent(element: XmlElement): void {

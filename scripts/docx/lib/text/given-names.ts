@@ -1,5 +1,5 @@
 // Names that somebody gave to styles, lists, bookmarks and shapes. No page shows them, but many tell of whom the document was
-// made for first. They get neutral ones, wherever a field or a link refers to them.
+// made for first. Those get neutral ones, wherever a field or a link refers to them.
 
 import { decodeXml } from '#main/base/xml/xml-reader.ts';
 import {
@@ -15,6 +15,7 @@ import {
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
 import { decodeTarget, isRelationshipPart, readRelationships } from '../package/relationships.ts';
 import { rewriteFieldCodes } from './field-codes.ts';
+import type { TellingTest } from './telling-names.ts';
 
 /** What word processors call their own styles, also in part: 标题 1 字符 */
 const USUAL_STYLE = new RegExp(
@@ -54,20 +55,23 @@ const STYLE_REFERENCES = new Set([
 /** The names of one kind. All are noted before the first neutral one is asked for. */
 class NameList {
   readonly #neutral: string;
+  readonly #isTelling: TellingTest;
   readonly #kept = new Set<string>();
   readonly #given = new Map<string, string>();
 
-  constructor(neutral: string) {
+  constructor(neutral: string, isTelling: TellingTest) {
     this.#neutral = neutral;
+    this.#isTelling = isTelling;
   }
 
   get isEmpty(): boolean {
     return this.#given.size === 0;
   }
 
-  note(name: string | undefined, isKept: boolean): void {
-    if (name && isKept) this.#kept.add(name);
-    else if (name) this.#given.set(name, '');
+  note(name: string | undefined, isUsual: boolean): void {
+    if (!name) return;
+    if (isUsual || !this.#isTelling(name)) this.#kept.add(name);
+    else this.#given.set(name, '');
   }
 
   neutralOf(name: string): string | undefined {
@@ -86,13 +90,22 @@ class NameList {
 }
 
 class GivenNames {
-  readonly styles = new NameList('自定义样式');
-  readonly styleIds = new NameList('CustomStyle');
-  readonly lists = new NameList('List_');
+  readonly styles: NameList;
+  readonly styleIds: NameList;
+  readonly lists: NameList;
   /** In lower case: word processors don't tell it from upper. */
-  readonly bookmarks = new NameList('bookmark_');
-  readonly shapes = new NameList('shape_');
-  readonly captions = new NameList('caption_');
+  readonly bookmarks: NameList;
+  readonly shapes: NameList;
+  readonly captions: NameList;
+
+  constructor(isTelling: TellingTest) {
+    this.styles = new NameList('自定义样式', isTelling);
+    this.styleIds = new NameList('CustomStyle', isTelling);
+    this.lists = new NameList('List_', isTelling);
+    this.bookmarks = new NameList('bookmark_', isTelling);
+    this.shapes = new NameList('shape_', isTelling);
+    this.captions = new NameList('caption_', isTelling);
+  }
 
   get isEmpty(): boolean {
     const { styles, styleIds, lists, bookmarks, shapes, captions } = this;
@@ -101,9 +114,9 @@ class GivenNames {
 }
 
 /** Answers whether there was any. */
-export function replaceGivenNames(parts: PackageParts): boolean {
+export function replaceGivenNames(parts: PackageParts, isTelling: TellingTest): boolean {
   const wordParts = [...parts.values()].filter(isOfWord);
-  const names = new GivenNames();
+  const names = new GivenNames(isTelling);
   // Further names of a style, to which nothing refers.
   let hadAliases = false;
   for (const part of wordParts) {

@@ -19,6 +19,7 @@ import { removeOutsideContent, removeUsedParts } from '../package/outside-conten
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
 import { commentParts, storyParts } from '../package/package-preparation.ts';
 import {
+  decodeTarget,
   isRelationshipPart,
   readRelationships,
   relationshipPartName,
@@ -30,9 +31,10 @@ import {
 import { isWholeFont } from '../package/whole-font.ts';
 import { cleanSvg } from '../pictures/svg-data.ts';
 import { rewriteFieldCodes } from './field-codes.ts';
-import { settleFields } from './fields.ts';
+import { bookmarksOf, settleFields } from './fields.ts';
 import { mayHoldForeignMarkup, removeForeignMarkup } from './foreign-markup.ts';
 import { replaceGivenNames } from './given-names.ts';
+import type { TellingTest } from './telling-names.ts';
 
 /** The authors are mostly login names of persons whom no text mentions. */
 const PROPERTIES = new Set([
@@ -45,8 +47,10 @@ const USUAL_TEMPLATE = /^Normal(?:_Wordconv)?(?:\.\w{3,4})?$/i;
 
 /** mailto:zhang@example.com, tel:13800138000 */
 const CONTACT_TARGET = /^\s*(mailto|tel|sms|callto):/i;
-/** A place in the text or on the web. Anything else is a file: C:\Users\zhang\a.docx, \\server\a.docx, 证据/a.pdf */
+/** A place in the text or on the web. Anything else is a file. */
 const KEPT_TARGET = /^\s*(?:#|www\.|(?!file:)[a-z][a-z\d+.-]+:|$)/i;
+/** C:\Users\zhang\a.docx, \\server\a.docx, and a name in an older encoding; but not 证据/a.pdf, which goes along. */
+const PATH_OF_MACHINE = /^\s*[\\/]|[:%]/;
 const EXTENSION = /\.[a-z\d]{1,5}(?=$|[?#])/i;
 const LINK_CODE = /^\s*HYPERLINK\s/i;
 /** \l "place in the text", \o "tip", \t "window", any other switch, or without one the target. */
@@ -80,7 +84,20 @@ const PICTURE_OF_SHAPE = /^v:(?:imagedata|fill|stroke)$/;
 const FILE_NAME = /\.[a-z]{3,4}$/i;
 const TABLE_DESCRIPTIONS = new Set(['w:tblCaption', 'w:tblDescription']);
 
-type Cleaner = (part: PackagePart) => HiddenDataKind[];
+/** What may stay although nobody has reviewed it. */
+interface Harmless {
+  isTelling: TellingTest;
+  /** Of links whose labels show where they lead. */
+  shownTargets: ReadonlySet<string>;
+}
+/** Of an embedded file nobody has seen a word. */
+const NOTHING_HARMLESS: Harmless = { isTelling: () => true, shownTargets: new Set() };
+
+interface Kept extends Harmless {
+  bookmarks: ReadonlySet<string>;
+}
+
+type Cleaner = (part: PackagePart, kept: Kept) => HiddenDataKind[];
 
 /** By the last segment of the relationship that leads to a part, in lower case. */
 const CLEANERS: Record<string, Cleaner | undefined> = {
@@ -125,7 +142,11 @@ const OFFICE_TYPE =
   /^https?:\/\/(?:schemas\.(?:openxmlformats\.org|microsoft\.com)|purl\.oclc\.org|\w+\.wps\.cn)\//i;
 
 /** Answers the kinds of which something was there. `isMasked` tells that some text of the document is gone. */
-export function removeHiddenData(parts: PackageParts, isMasked: boolean): HiddenDataKind[] {
+export function removeHiddenData(
+  parts: PackageParts,
+  isMasked: boolean,
+  harmless = NOTHING_HARMLESS,
+): HiddenDataKind[] {
   const removed = new Set<HiddenDataKind>();
   const note = (kind: HiddenDataKind, wasThere: boolean): void => {
     if (wasThere) removed.add(kind);
@@ -138,17 +159,18 @@ export function removeHiddenData(parts: PackageParts, isMasked: boolean): Hidden
   note('fonts', removeFonts(parts, isMasked));
   const stories = new Set([...storyParts(parts), ...commentParts(parts)]);
   const types = relationshipTypes(parts);
+  const kept: Kept = { ...harmless, bookmarks: bookmarksOf(parts) };
   for (const part of parts.values()) {
     if (part.data.includes('<!--') && isReadable(part)) part.isTreeChanged = true;
     if (MAY_HOLD_FOREIGN.test(part.name) && mayHoldForeignMarkup(part) && isReadable(part))
       note('custom-data', removeForeignMarkup(part));
     const clean = cleanerOf(part, types.get(part), stories.has(part));
-    for (const kind of clean?.(part) ?? []) {
+    for (const kind of clean?.(part, kept) ?? []) {
       removed.add(kind);
       part.isTreeChanged = true;
     }
   }
-  note('unshown-texts', replaceGivenNames(parts));
+  note('unshown-texts', replaceGivenNames(parts, harmless.isTelling));
   return [...removed].sort();
 }
 
@@ -193,15 +215,15 @@ function cleanerOf({ name }: PackagePart, type = '', isStory: boolean): Cleaner 
   return CLEANERS[type.toLowerCase()] ?? CLEANERS[usualType];
 }
 
-function cleanStory(part: PackagePart): HiddenDataKind[] {
+function cleanStory(part: PackagePart, kept: Kept): HiddenDataKind[] {
   const tree = treeOf(part);
   if (dropPackedShapes(tree)) part.isTreeChanged = true;
   return [
-    ...settleFields(tree),
+    ...settleFields(tree, kept.bookmarks),
     ...emptySeparators(tree.root),
     ...removeMachineData(tree),
-    ...cleanLinkFields(tree),
-    ...cleanAttributes(tree),
+    ...cleanLinkFields(tree, kept),
+    ...cleanAttributes(tree, kept),
   ];
 }
 
@@ -218,17 +240,17 @@ function elementsOf({ children }: XmlElement): XmlElement[] {
   return children.filter((child) => typeof child !== 'string');
 }
 
-function cleanDrawing(part: PackagePart): HiddenDataKind[] {
-  return cleanAttributes(treeOf(part));
+function cleanDrawing(part: PackagePart, kept: Kept): HiddenDataKind[] {
+  return cleanAttributes(treeOf(part), kept);
 }
 
 /** '[张三案.xlsx]张三'!$A$1 */
 const PLACE_OF_VALUES = /(?:'(?:[^']|'')*'|[^'!(),]+)(?=!)/g;
 
-function cleanChart(part: PackagePart): HiddenDataKind[] {
+function cleanChart(part: PackagePart, kept: Kept): HiddenDataKind[] {
   const tree = treeOf(part);
   const { root } = tree;
-  const removed = cleanAttributes(tree);
+  const removed = cleanAttributes(tree, kept);
   // With a workbook behind it, the diagram has to name its sheets.
   const hasBook = elementsOf(root).some(({ tag }) => tag === 'c:externalData' || tag === 'chartData');
   visitElements(root, (element) => {
@@ -309,23 +331,31 @@ function removeFrameNames(part: PackagePart): HiddenDataKind[] {
   return removeElements(treeOf(part).root, isName) ? ['unshown-texts'] : [];
 }
 
-function cleanTargets(part: PackagePart): HiddenDataKind[] {
+function cleanTargets(part: PackagePart, kept: Kept): HiddenDataKind[] {
   return readRelationships(part).flatMap(({ element, target, isExternal }) =>
-    isExternal ? cleanTarget(element, attributeName(element, 'Target')!, target) : [],
+    isExternal ? cleanTarget(element, attributeName(element, 'Target')!, target, kept) : [],
   );
 }
 
-function cleanTarget({ attributes }: XmlElement, name: string, target: string): HiddenDataKind[] {
-  const [cleaned, kind] = withoutTellingTarget(target);
+function cleanTarget({ attributes }: XmlElement, name: string, target: string, kept: Kept): HiddenDataKind[] {
+  const [cleaned, kind] = withoutTellingTarget(target, kept);
   attributes[name] = cleaned;
   return kind ? [kind] : [];
 }
 
-/** Leaves of an address the scheme, and of a file its kind: its name often tells more than the label. */
-function withoutTellingTarget(target: string): [string, HiddenDataKind?] {
+/** Leaves of an address the scheme, and of a file its kind, where they tell more than the label. */
+function withoutTellingTarget(
+  target: string,
+  { isTelling, shownTargets }: Harmless,
+): [string, HiddenDataKind?] {
   const scheme = CONTACT_TARGET.exec(target)?.[1];
+  const [address] = target.split('?');
+  if (scheme && shownTargets.has(address)) return address === target ? [target] : [address, 'contact-links'];
   if (scheme) return target.trim() === `${scheme}:` ? [target] : [`${scheme}:`, 'contact-links'];
-  const isKept = KEPT_TARGET.test(target);
+  const path = decodeTarget(target);
+  const isKept =
+    KEPT_TARGET.test(target) ||
+    (!PATH_OF_MACHINE.test(path) && (shownTargets.has(target) || !isTelling(path.replace(EXTENSION, ''))));
   const neutral = isKept ? withoutTellingPath(target) : `file${EXTENSION.exec(target)?.[0] ?? ''}`;
   return target === neutral ? [target] : [neutral, 'local-paths'];
 }
@@ -370,7 +400,7 @@ function dropPackedShapes(tree: XmlDocument): boolean {
   return hasDropped;
 }
 
-function cleanLinkFields(tree: XmlDocument): HiddenDataKind[] {
+function cleanLinkFields(tree: XmlDocument, kept: Kept): HiddenDataKind[] {
   const removed: HiddenDataKind[] = [];
   rewriteFieldCodes(tree, (code) => {
     const keyword = LINK_CODE.exec(code)?.[0];
@@ -379,7 +409,7 @@ function cleanLinkFields(tree: XmlDocument): HiddenDataKind[] {
       const isTip = /^\\o/i.test(option) || (/^\\t/i.test(option) && !USUAL_WINDOW.test(quoted ?? bare));
       if (isTip) removed.push('descriptions');
       if (option || whole.startsWith('\\')) return isTip ? '' : whole;
-      const [target, kind] = withoutTellingTarget(quoted ?? bare);
+      const [target, kind] = withoutTellingTarget(quoted ?? bare, kept);
       if (kind) removed.push(kind);
       return kind ? `"${target}"` : whole;
     });
@@ -389,7 +419,7 @@ function cleanLinkFields(tree: XmlDocument): HiddenDataKind[] {
 }
 
 /** Empty, a description says that there is nothing to say. */
-function cleanAttributes(tree: XmlDocument): HiddenDataKind[] {
+function cleanAttributes(tree: XmlDocument, kept: Kept): HiddenDataKind[] {
   const removed: HiddenDataKind[] = [];
   const clear = (element: XmlElement, name: string, kind: HiddenDataKind): void => {
     element.attributes[name] = '';
@@ -412,7 +442,7 @@ function cleanAttributes(tree: XmlDocument): HiddenDataKind[] {
       else if (PICTURE_SOURCE.test(local) || (local === 'href' && PICTURE_OF_SHAPE.test(tag))) {
         delete attributes[name];
         removed.push('live-content');
-      } else if (local === 'href') removed.push(...cleanTarget(element, name, text));
+      } else if (local === 'href') removed.push(...cleanTarget(element, name, text, kept));
     }
   }
   return removed;

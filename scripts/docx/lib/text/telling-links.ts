@@ -56,6 +56,8 @@ const SHARED_SITE =
 export class TellingLinks {
   /** Where links still lead. */
   readonly keptSites = new Set<string>();
+  /** What their labels show of a mailbox, a phone or a file, without the rest: mailto:a@b.cn of mailto:a@b.cn?subject=c */
+  readonly shownTargets = new Set<string>();
   readonly #parts: PackageParts;
   readonly #labels = new Map<PackagePart, Map<XmlElement, string>>();
 
@@ -83,7 +85,9 @@ export class TellingLinks {
       const dropped = new Set<string>();
       for (const { label, firstLabel, markup, id, target } of links) {
         if (label === firstLabel && !isMasked(target)) {
+          const [address] = target.split('?');
           if (WEB_TARGET.test(target)) this.keptSites.add(hostOf(target) ?? target);
+          else if (isShownIn(label, address)) this.shownTargets.add(address);
           continue;
         }
         const address = addressOfShape(markup[0]);
@@ -136,6 +140,16 @@ function maskedHostTest(
     const site = SITE.exec(host)?.[0] ?? '';
     return hosts.has(host) || (sites.has(site) && !SHARED_SITE.test(site));
   };
+}
+
+function isShownIn(label: string, address: string): boolean {
+  const [shown, sought] = [label, decodeTarget(address).replace(/^\s*[a-z]+:/i, '')].map((text) =>
+    text.replace(/[\s()-]/g, ''),
+  );
+  const start = sought ? shown.indexOf(sought) : -1;
+  return (
+    start >= 0 && !/[\w.+]$/.test(shown.slice(0, start)) && !/^\w/.test(shown.slice(start + sought.length))
+  );
 }
 
 function hostOf(address: string): string | undefined {
