@@ -118,6 +118,13 @@ describe('anchorMatchesToMarkdownSource', () => {
     expect(meta).toMatchObject({ coordinateSpace: 'markdown_source', markdownSourceExact: exact });
   });
 
+  it('names a known name as it is written where a line ends within it, also beside a place where it is whole', () => {
+    const [match] = anchorMatchesToMarkdownSource(parse('青州银行与《青州\n银行协议》'), [
+      finding('青州银行', 6, 11),
+    ]);
+    expect(match).toMatchObject({ original: '青州\n银行', position: { start: 6, end: 11 } });
+  });
+
   it('hands back what has no place', () => {
     const matches = [finding('', 0, 0), finding('张三', 50)];
     expect(anchorMatchesToMarkdownSource(parse('甲'), matches)).toEqual(matches);

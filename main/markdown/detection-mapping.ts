@@ -23,6 +23,7 @@ import type {
   MarkdownTableCell,
 } from '#shared/markdown/source-sidecar.ts';
 import { locateIgnoringWhitespace } from '#shared/text-location.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import type { MarkdownDocument } from './markdown-input-adapter.ts';
 import {
   clipExactSegment,
@@ -246,6 +247,8 @@ function anchorMatch({ source, scanText, sidecar }: MarkdownDocument, match: PII
   const place = inValue ? { ...inValue, exact: false } : findSourcePlace(source, segments, span);
   return {
     ...match,
+    // The export replaces only what is written word for word as the finding says.
+    ...(found && { original: text }),
     position: { ...match.position, start, end },
     meta: {
       ...match.meta,
@@ -273,6 +276,8 @@ function findScanPlace(scanText: string, { original, position }: PIIMatch): Text
     const from = Math.max(0, start - margin);
     const found = findOnly(scanText.slice(from, Math.max(0, end + margin)), original);
     if (found >= 0) return { start: from + found, end: from + found + original.length };
+    // A name that is known from elsewhere may have a line end here. Further off it would only be found there.
+    if (withoutSpace(scanText.slice(start, end)) === withoutSpace(original)) return { start, end };
   }
   return undefined;
 }

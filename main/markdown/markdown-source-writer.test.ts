@@ -243,6 +243,15 @@ describe('write', () => {
     });
   });
 
+  it('takes a name from an older review that lacks the line end within it', () => {
+    const wrapped = parse('见《张\n三》');
+    const result = new MarkdownSourceWriter().write({
+      ...wrapped,
+      operations: [{ ...operation, scanStart: 2, scanEnd: 5 }],
+    });
+    expect(result).toMatchObject({ success: true, source: '见《张\\*》' });
+  });
+
   it('counts operations that overlap or share an id, and shows no letter that one of them hides', () => {
     const { report, ...result } = new MarkdownSourceWriter().write({
       ...parsed,

@@ -3,6 +3,7 @@
 import type { MarkdownRegion, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
 import { planReviewedMasks } from '#shared/reviewed-edits.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { findOverlappingSpans, isInside, type ScanSpan } from './source-mapping.ts';
 
 /** One reviewed finding and what takes its place, in offsets of the scanned text. */
@@ -102,7 +103,8 @@ function fitsText(
     Number.isInteger(scanEnd) &&
     scanStart >= 0 &&
     scanEnd > scanStart &&
-    scanText.slice(scanStart, scanEnd) === original &&
+    // Older reviews call a name that runs over a line end as it is written elsewhere.
+    withoutSpace(scanText.slice(scanStart, scanEnd)) === withoutSpace(original) &&
     !replacement.includes('\0') &&
     findOverlappingSpans(regions, operation).length > 0
   );

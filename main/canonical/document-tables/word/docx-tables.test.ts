@@ -32,6 +32,19 @@ test('a cell reads in document order, whatever surrounds its pieces', () => {
   expect(textsOf([table([[linked]])])).toEqual(['0/0/0 邮箱a@b.cn，电话见下']);
 });
 
+test('a value ends where a line below it begins with a label, and goes on over any other line end', () => {
+  const broken = paragraph(
+    '<w:r><w:t>住址：海州市</w:t><w:br/><w:t>锦绣路8号</w:t><w:br/><w:t>目前情况：在职</w:t></w:r>',
+  );
+  expect(
+    textsOf([table([['现居地址：海州市', '目前情况（必填）：在职'], [broken], ['欧阳', '建国']])]),
+  ).toEqual([
+    '0/0/0 现居地址：海州市\n目前情况(必填)：在职',
+    '0/0/1 住址：海州市锦绣路8号\n目前情况：在职',
+    '0/0/2 欧阳建国',
+  ]);
+});
+
 test('a vertical merge repeats the text of its first cell', () => {
   const cell = (merge: string, text: string, span = 1) =>
     `<w:tc><w:tcPr><w:gridSpan w:val="${span}"/>${merge}</w:tcPr>${paragraph(text)}</w:tc>`;

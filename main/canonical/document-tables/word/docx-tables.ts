@@ -27,7 +27,7 @@ export interface TableCell {
   rowIndex: number;
   /** The grid column where the cell starts. */
   colIndex: number;
-  /** In the form of `normalizeForMatch`, trimmed. */
+  /** In the form of `normalizeForMatch`, trimmed. Of its line ends only those before a label are kept. */
   text: string;
   rowSpan: number;
   colSpan: number;
@@ -118,16 +118,24 @@ const UNREAD_IN_PARAGRAPHS: ReadonlySet<string> = new Set(UNREAD);
 /** A table inside the cell has its own records. */
 const UNREAD_IN_CELLS: ReadonlySet<string> = new Set([...UNREAD, TABLE]);
 
+/** Word's own sign for a line break. No XML can hold it. */
+const LINE_END = '\v';
+/** The lines of a narrow cell are one text, but 目前情况： below 现居地址：北京市朝阳区 begins another value. */
+const BEFORE_LABEL = /\v+(?=\s*(?:\p{Script=Han}\s*){2,10}(?:[（(][^（）()]{1,16}[）)]\s*)?[：:])/u;
+
 /** The text below an element in document order. */
 function textBelow({ name, children }: XmlElement, unread: ReadonlySet<string>): string {
   if (name === 'w:noBreakHyphen') return '-';
+  if (name === 'w:br') return LINE_END;
   if (name === 'w:t' || name === 'm:t') return children.join('');
   let text = '';
   for (const child of children) {
     if (isElement(child) && !unread.has(child.name)) text += textBelow(child, unread);
   }
-  return text;
+  return name === PARAGRAPH ? text + LINE_END : text;
 }
+
+const inOneLine = (text: string): string => normalizeForMatch(text.replaceAll(LINE_END, ''));
 
 function holdsTable({ children }: XmlElement): boolean {
   return children.some((child) => isElement(child) && (child.name === TABLE || holdsTable(child)));
@@ -144,11 +152,11 @@ function keepTextOnly(element: XmlElement): void {
 }
 
 function flattenDocxParagraphText(paragraph: XmlElement): string {
-  return normalizeForMatch(textBelow(paragraph, UNREAD_IN_PARAGRAPHS)).trim();
+  return inOneLine(textBelow(paragraph, UNREAD_IN_PARAGRAPHS)).trim();
 }
 
 function flattenDocxCellText(cell: XmlElement): string {
-  return normalizeForMatch(textBelow(cell, UNREAD_IN_CELLS)).trim();
+  return textBelow(cell, UNREAD_IN_CELLS).split(BEFORE_LABEL).map(inOneLine).join('\n').trim();
 }
 
 interface CellSpan {

@@ -68,11 +68,27 @@ export function namesSomething(text: string): boolean {
   );
 }
 
+/** Before an entry of a list; not •, which stands in foreign names too. */
+const BEFORE_ENTRY = /\s*\n\s*[●◆■▪➢★✓\uf000-\uf0ff]\s*/;
+
+/** 星澜 above ●公司自动化平台. Where both sides name somebody, neither may be lost. */
+function withinEntry(text: string, { start, end }: TextSpan): TextSpan {
+  const found = text.slice(start, end);
+  const gap = BEFORE_ENTRY.exec(found);
+  if (!gap) return { start, end };
+  const sides = [
+    { start, end: start + gap.index },
+    { start: start + gap.index + gap[0].length, end },
+  ];
+  const named = sides.filter((side) => namesSomething(text.slice(side.start, side.end)));
+  return named.length === 1 ? named[0] : { start, end };
+}
+
 const isSurname = (name: string): boolean => name.length === 1 || matchSurname(name, 'full') === name;
 
 /** Nothing for a span that holds no name. */
 export function boundsInText(text: string, type: string, span: TextSpan): TextSpan | undefined {
-  const bare = withoutEdges(text, span);
+  const bare = withoutEdges(text, withinEntry(text, span));
   const whole = withWholeWords(
     text,
     type === 'name_cn' && isSurname(text.slice(bare.start, bare.end)) ? withTitle(text, bare) : bare,
