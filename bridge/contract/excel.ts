@@ -142,7 +142,10 @@ export interface TableExportRequest extends MarkedOperation {
 
 /** With `leftovers` the user has to be told where masked texts still stand. */
 export interface TableExportResult
-  extends Omit<TableOutputResult, 'renamedSheets' | 'joinedPseudonyms' | 'numberCells'> {
+  extends Omit<
+    TableOutputResult,
+    'renamedSheets' | 'joinedPseudonyms' | 'numberCells' | 'marksOnResults' | 'cellLinks'
+  > {
   outputPath: string;
   mappingPath?: string;
   mappingCount: number;

@@ -175,10 +175,26 @@ test.each(['xlsx', 'values'] as const)(
   },
 );
 
-test('what stars have taken from a tab is in no pseudonym table', () => {
+test('of what stars have taken from a tab, only a name that several share is in the pseudonym table', async () => {
   const renamed = new Map([
     ['张三往来', `${TOKEN}往来2`],
     ['张三与李四', `${TOKEN}与＊＊`],
+    ['恒锐', '＊＊'],
+    ['恒锐与李四', '＊＊与＊＊'],
   ]);
-  expect(formsOfTabs('a.xlsx', renamed, [TOKEN, '**'])).toMatchObject([{ original: '张三往来' }]);
+  const stars = { start: 0, end: 2, replacement: '＊＊' };
+  const marks = {
+    恒锐: [{ ...stars, isRestorable: true }],
+    恒锐与李四: [
+      { ...stars, isRestorable: true },
+      { ...stars, start: 3, end: 5 },
+    ],
+  };
+  const formPlaces = formsOfTabs('a.xlsx', renamed, [TOKEN, '**'], marks);
+  expect(formPlaces).toMatchObject([{ original: '张三往来' }, { original: '恒锐' }]);
+  const { mappingData } = buildRestoreMapping({ mappings: {}, formPlaces });
+  const sheets = ['＊＊工资', '＊＊'].map((name, id) => ({ id: `${id}`, name, cells: [] }));
+  expect(await alignCellQueues(mappingData, async () => ({ sheets }))).toEqual({
+    '1:': { '＊＊': ['恒锐'] },
+  });
 });

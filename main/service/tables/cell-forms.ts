@@ -25,6 +25,8 @@ const tabText = (name: string) => `${TAB}${name}${TAB}`;
 /** By which tabs are told apart whose names have become the same. */
 const NUMBER_OF_TAB = /\d+$/;
 const STAR = /[*＊]/;
+/** What a tab has for a name that several share. */
+const STARS = '＊＊';
 
 /** A copy, in any format. */
 interface WrittenBook {
@@ -49,8 +51,11 @@ function placesIn(
   const places: CellPlace[] = [];
   for (const { id, name, cells } of sheets) {
     const tab = id === TEXT_SHEET.id ? '' : tabText(name);
-    for (const { text: token, start, end } of findOnTab(tab))
+    for (const { text: token, start, end } of findOnTab(tab)) {
+      // On a longer tab the same stars may stand for somebody else.
+      if (STAR.test(token) && tab !== tabText(token)) continue;
       places.push({ cellKey: sheetNameKey(id), token, ...contextOf(tab, start, end) });
+    }
     for (const row of groupBy(cells, (cell) => cell.row).values()) {
       const rowText = row.map(({ text }) => text).join('\t');
       let cellStart = 0;
@@ -89,11 +94,15 @@ export function formsOfTabs(
   sourceFile: string,
   renamedSheets: ReadonlyMap<string, string> = new Map(),
   tokens: readonly string[],
+  marks: SheetNameMarks = {},
 ): FormPlace[] {
   const pseudonyms = new Set(tokens.filter((token) => !STAR.test(token)));
-  const find = textFinder(pseudonyms);
-  // Nothing leads stars or vague sums back.
+  const find = textFinder([...pseudonyms, STARS]);
+  // Nothing else leads stars or vague sums back.
   const hasOnlyPseudonyms = ([name, written]: [string, string]) => {
+    const starred = (marks[name] ?? []).filter(({ replacement }) => STAR.test(replacement));
+    const isKnown = starred.every(({ isRestorable }) => isRestorable);
+    if (!isKnown || written.split(STARS).length - 1 !== starred.length) return false;
     let [read, known] = [0, 0];
     const end = { start: written.length, end: written.length };
     return [...find(written), end].every((token) => {
@@ -141,7 +150,7 @@ export async function noteCellForms(
 /** The queues of the cells as they stand now. Where nothing beside a place is as it was, its cell still tells. */
 export async function alignCellQueues(
   { writtenForms = {}, excelCellQueues = {} }: RestoreMapping,
-  readBook: () => Promise<TableBook | undefined>,
+  readBook: () => Promise<WrittenBook | undefined>,
 ): Promise<CellQueues> {
   const forms = new Map<string, WrittenForm[]>(Object.entries(writtenForms));
   const book = forms.size > 0 ? await readBook() : undefined;

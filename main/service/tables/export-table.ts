@@ -5,6 +5,7 @@ import { getUserDataPath } from '#main/base/paths.ts';
 import { buildPseudonymTable } from '#main/storage/pseudonym-tables/build-table.ts';
 import type { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import { saveSpreadsheetMapping } from '#main/storage/pseudonym-tables/save-mapping.ts';
+import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { readTableMarkdown } from '#main/tables/output/markdown-table.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
@@ -16,7 +17,7 @@ import { tablePseudonymMatches } from '#shared/tables/pseudonym-matches.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import type { SheetNameMarks, TableBook, TableOutputFormat } from '#shared/tables/workbook.ts';
-import { isOneOf, isRecord, trimmedTextOf } from '#shared/unknown-values.ts';
+import { isOneOf, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { assertFolderStays } from '../export/output/output-file.ts';
 import { outputReceipts } from '../export/output/output-receipts.ts';
 import { assertReviewedPseudonymPlan } from '../export/pseudonym-plan.ts';
@@ -103,6 +104,8 @@ export async function exportTable(
         renamedSheets,
         joinedPseudonyms = [],
         numberCells,
+        marksOnResults = [],
+        cellLinks = new Map(),
         ...output
       } = await table.writeOutput(
         temporary,
@@ -123,7 +126,12 @@ export async function exportTable(
       task.onProgress({ stage: '正在保存文件' });
       for (const [token, original] of joinedPseudonyms)
         if (pseudonyms) pseudonyms.mappings[token] ??= original;
+      const onResults = tablePseudonymMatches(marksOnResults);
+      if (pseudonyms) noteParts(pseudonyms, onResults);
       if (pseudonyms && numberCells) pseudonyms.numberCells = { [sourceFile]: [...numberCells] };
+      const linked = linksUnder([...matches, ...onResults], cellLinks);
+      if (pseudonyms && linked.length > 0)
+        pseudonyms.cellLinks = { [sourceFile]: Object.fromEntries(linked) };
       mapping = pseudonyms
         ? await saveSpreadsheetMapping(
             tables,
@@ -134,10 +142,15 @@ export async function exportTable(
             [
               ...(await noteCellForms(
                 sourceFile,
-                [...matches, ...sheetNameMatches(table.book, request.sheetNameMarks, matches)],
+                [...matches, ...onResults, ...sheetNameMatches(table.book, request.sheetNameMarks, matches)],
                 () => readCopy(temporary, format, table.book),
               )),
-              ...formsOfTabs(sourceFile, renamedSheets, tokensOf(matches, request.sheetNameMarks)),
+              ...formsOfTabs(
+                sourceFile,
+                renamedSheets,
+                tokensOf(matches, request.sheetNameMarks),
+                request.sheetNameMarks,
+              ),
             ],
             pseudonyms,
           )
@@ -163,6 +176,20 @@ export async function exportTable(
     await logExportFailure(request, stage, error, Math.max(0, Date.now() - startedAt));
     throw error;
   }
+}
+
+function noteParts(table: PseudonymMappingTable, onResults: readonly MaskedMatch[]): void {
+  const parts = buildPseudonymTable(onResults).occurrences ?? [];
+  table.occurrences = [...(table.occurrences ?? []), ...parts.map((place) => ({ ...place, isPart: true }))];
+}
+
+/** What stars have taken never comes back. */
+function linksUnder(
+  matches: readonly MaskedMatch[],
+  cellLinks: ReadonlyMap<string, string>,
+): [string, string][] {
+  const cells = new Set(matches.map(({ meta }) => textOf(meta.sourceFile).replace(/:value$/, '')));
+  return [...cellLinks].filter(([cell]) => cells.has(cell));
 }
 
 const tokensOf = (matches: readonly MaskedMatch[], marks: SheetNameMarks = {}): string[] => [

@@ -85,9 +85,12 @@ async function restoreFile(
     if (!path) return { success: false, canceled: true, inputPath };
     const replaces = !request.inputPaths && !request.preserveExistingOutput;
     const mappingData = await mappingFor(pseudonyms, inputPath);
-    const { cellMappings, numberTokens, wordCounts, _meta } = mappingData;
+    const { cellMappings, numberTokens, linkTokens, wordCounts, _meta } = mappingData;
     const mappings = { ...mappingData.mappings, ...cellMappings };
-    const cellQueues = await alignCellQueues(mappingData, () => readTableBook(inputPath));
+    // Of a large workbook, its tabs are known again.
+    const tabs = session.table.book.sheets.map(({ id, name }) => ({ id, name, cells: [] }));
+    const readBook = async () => (await readTableBook(inputPath)) ?? { sheets: tabs };
+    const cellQueues = await alignCellQueues(mappingData, readBook);
     const csvStarts = csvStartsOf(mappingData);
     const sourceHashes = Object.values(fieldsOf(mappingData.sourceHashes)).map(textOf);
     const target = await tableTarget({ path, replaces }, extension, inputPath);
@@ -96,6 +99,7 @@ async function restoreFile(
         session.table.writeRestore(temporary, mappings, {
           cellQueues,
           numberTokens,
+          linkTokens,
           wordCounts,
           csvStarts,
           sourceHashes,

@@ -97,6 +97,23 @@ export function withDocumentPlaces(
   };
 }
 
+/** Only the writing of a workbook finds out what the results of its formulas show of its originals. */
+export function withParts(
+  table: PseudonymMappingTable,
+  documentName: string,
+  places: readonly TokenOccurrence[],
+): PseudonymMappingTable {
+  const others = (table.occurrences ?? []).filter((place) => !(place.isPart && isOf(documentName, place)));
+  const parts = places.filter(({ isPart }) => isPart);
+  return {
+    ...table,
+    occurrences: [
+      ...others,
+      ...parts.map((place) => ({ ...place, sourceFile: `${documentName}:${place.sourceFile}` })),
+    ],
+  };
+}
+
 /** The table with what an earlier state of it knew of this document. */
 export function withNotesOf(
   table: PseudonymMappingTable,

@@ -14,7 +14,7 @@ import type {
 import { textOf } from '#shared/unknown-values.ts';
 import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
 import { approvedTokensOf, indexRecordOf, TABLE_EXTENSION } from './index-record.ts';
-import { withCopies, withDocumentPlaces, withNotesOf } from './project-table.ts';
+import { withCopies, withDocumentPlaces, withNotesOf, withParts } from './project-table.ts';
 import {
   checkTable,
   metaOf,
@@ -186,7 +186,15 @@ export class PseudonymMappingStore {
   findProjectWith(
     tableName: string,
     documentName: string,
-    { mappings, occurrences = [], formPlaces, copies, sourceHashes, numberCells }: PseudonymMappingTable,
+    {
+      mappings,
+      occurrences = [],
+      formPlaces,
+      copies,
+      sourceHashes,
+      numberCells,
+      cellLinks,
+    }: PseudonymMappingTable,
   ): Promise<SavedPseudonymTable | undefined> {
     return this.#inTurn(async () => {
       const record = await this.#projectRecord(tableName);
@@ -194,12 +202,13 @@ export class PseudonymMappingStore {
       if (!table) return undefined;
       const pairOf = ({ token, original }: TokenOccurrence) => JSON.stringify([token, original]);
       const known = new Set(table.occurrences?.map(pairOf));
-      if (!occurrences.every((place) => known.has(pairOf(place)))) return undefined;
+      if (!occurrences.every((place) => place.isPart || known.has(pairOf(place)))) return undefined;
       const joined = {
-        ...table,
+        ...withParts(table, documentName, occurrences),
         mappings: { ...mappings, ...table.mappings },
         ...(sourceHashes && { sourceHashes: { ...table.sourceHashes, ...sourceHashes } }),
         ...(numberCells && { numberCells: { ...table.numberCells, ...numberCells } }),
+        ...(cellLinks && { cellLinks: { ...table.cellLinks, ...cellLinks } }),
       };
       await this.#files.write(this.#files.table(record.id), withCopies(joined, copies, formPlaces));
       return this.#joinedOf(record, table, documentName);

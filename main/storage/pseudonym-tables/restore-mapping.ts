@@ -24,6 +24,8 @@ const PER_OCCURRENCE = 'entity-per-occurrence-v4';
 
 /** By token. */
 type Queues = Record<string, string[]>;
+/** What all cells of a token have in common; where they differ, by cell. */
+type ByToken<Fact> = Record<string, Fact | Record<string, Fact>>;
 
 export interface RestoreMapping extends PseudonymMappingTable {
   _meta: PseudonymTableMeta & { restoreFallbacks: RestoreFallback[]; excelRestoreStrategy?: string };
@@ -38,8 +40,10 @@ export interface RestoreMapping extends PseudonymMappingTable {
   wordCounts?: Record<string, number>;
   /** The web addresses that left with pseudonyms in them. */
   addresses?: string[];
-  /** By token, whether its cells held a number; where they differ, by the address of the cell. */
-  numberTokens?: Record<string, boolean | Record<string, boolean>>;
+  /** Whether a cell held a number. By its address alone: LibreOffice numbers the sheets anew. */
+  numberTokens?: ByToken<boolean>;
+  /** Where its link led, if it had one. By its key, for a wrong link is worse than none. */
+  linkTokens?: ByToken<string>;
 }
 
 interface Place {
@@ -49,6 +53,7 @@ interface Place {
   /** Only in the table of a project. */
   document: string | undefined;
   start: number | undefined;
+  isPart: boolean | undefined;
 }
 
 interface Queue {
@@ -75,6 +80,7 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     excelCellQueues: __,
     copies,
     numberCells,
+    cellLinks,
     ...copy
   } = structuredClone(table) as RestoreMapping;
   const { excelRestoreStrategy: ____, ...meta } = metaOf(copy) as RestoreMapping['_meta'];
@@ -100,7 +106,15 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
   );
   const forms = groupBy(recordsIn(copy.formPlaces), ({ token }) => trimmedTextOf(token));
   const cells = [...groupBy(planned.queues, ({ cell }) => cell)];
-  const numberTokens = isRecord(numberCells) ? numberTokensOf(inCells, numberCells) : undefined;
+  const numberTokens =
+    isRecord(numberCells) &&
+    factsOfTokens(inCells, numberCells, addressOf, (numbers) => {
+      const own = new Set(numbers);
+      return (cell) => own.has(cell);
+    });
+  const linkTokens =
+    isRecord(cellLinks) &&
+    factsOfTokens(inCells, cellLinks, String, (links) => (cell) => textOf(links[cell]));
   const mappingData: RestoreMapping = {
     ...copy,
     _meta: {
@@ -118,10 +132,11 @@ export function buildRestoreMapping(table: PseudonymMappingTable): {
     }),
     ...(addresses.length > 0 && { addresses }),
     ...(numberTokens && { numberTokens }),
+    ...(linkTokens && { linkTokens }),
     ...(forms.size > 0 && {
       writtenForms: Object.fromEntries([...forms].map(([token, own]) => [token, own.map(writtenFormOf)])),
     }),
-    ...(inCells.length > 0 && { cellMappings: typedInCells(places) }),
+    ...(inCells.length > 0 && { cellMappings: typedInCells(places.filter(({ isPart }) => !isPart)) }),
     ...(cells.length > 0 && {
       excelCellQueues: Object.fromEntries(cells.map(([cell, own]) => [cell, byToken(own)])),
     }),
@@ -147,20 +162,24 @@ function typedInCells(places: readonly Place[]): Record<string, string> {
   return Object.fromEntries(typed);
 }
 
-/** Without the sheets: LibreOffice numbers them anew. */
-function numberTokensOf(
+/** Without the sheet. */
+const addressOf = (cell: string) => cell.slice(cell.indexOf(':') + 1);
+
+function factsOfTokens<Note, Fact>(
   inCells: readonly Place[],
-  numberCells: Readonly<Record<string, readonly string[]>>,
-): RestoreMapping['numberTokens'] {
-  const byDocument = new Map(Object.entries(numberCells).map(([name, cells]) => [name, new Set(cells)]));
+  notes: Readonly<Record<string, Note>>,
+  keyOf: (cell: string) => string,
+  readerOf: (note: Note) => (cell: string) => Fact,
+): ByToken<Fact> {
+  const byDocument = new Map(Object.entries(notes).map(([name, note]) => [name, readerOf(note)]));
   const [onlyDocument] = byDocument.values();
   const tokens = [...groupBy(inCells, ({ token }) => token)].map(([token, places]) => {
-    const kinds = places.flatMap(({ cell = '', document }): [string, boolean][] => {
-      const numbers = document === undefined ? onlyDocument : byDocument.get(document);
-      return numbers ? [[cell.slice(cell.indexOf(':') + 1), numbers.has(cell)]] : [];
+    const facts = places.flatMap(({ cell = '', document }): [string, Fact][] => {
+      const factOf = document === undefined ? onlyDocument : byDocument.get(document);
+      return factOf ? [[keyOf(cell), factOf(cell)]] : [];
     });
-    const isAlike = kinds.length === places.length && kinds.every(([, isNumber]) => isNumber === kinds[0][1]);
-    return [token, isAlike ? kinds[0][1] : Object.fromEntries(kinds)];
+    const isAlike = facts.length === places.length && facts.every(([, fact]) => fact === facts[0][1]);
+    return [token, isAlike ? facts[0][1] : Object.fromEntries(facts)];
   });
   return Object.fromEntries(tokens);
 }
@@ -189,7 +208,8 @@ function chooseOriginals(table: PseudonymMappingTable): Map<string, string> {
   for (const { pseudonym, forms } of recordsIn(table.details)) {
     for (const { original } of recordsIn(forms)) candidates.push([pseudonym, original]);
   }
-  for (const { token, original } of recordsIn(table.occurrences)) candidates.push([token, original]);
+  for (const { token, original, isPart } of recordsIn(table.occurrences))
+    if (!isPart) candidates.push([token, original]);
   for (const [token, { canonical, forms, restoreChoice }] of entitiesOf(table)) {
     candidates.push([token, canonical], [token, restoreChoice]);
     for (const { original } of recordsIn(forms)) candidates.push([token, original]);
@@ -209,7 +229,7 @@ function chooseOriginals(table: PseudonymMappingTable): Map<string, string> {
 
 function placesOf({ occurrences }: PseudonymMappingTable, isProject: boolean): Place[] {
   return recordsIn(occurrences)
-    .map(({ token, original, sourceFile, position }) => {
+    .map(({ token, original, sourceFile, position, isPart }) => {
       const source = CELL_SOURCE.exec(textOf(sourceFile));
       return {
         token: trimmedTextOf(token),
@@ -217,6 +237,7 @@ function placesOf({ occurrences }: PseudonymMappingTable, isProject: boolean): P
         cell: source ? `${source[2]}:${source[3].toUpperCase()}` : undefined,
         document: isProject ? (source ? source[1] : textOf(sourceFile)) : undefined,
         start: isFiniteNumber(position?.start) ? position.start : undefined,
+        isPart,
       };
     })
     .filter(({ token }) => token);

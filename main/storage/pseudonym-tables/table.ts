@@ -41,6 +41,8 @@ export interface TokenOccurrence {
   sourceFile?: string;
   pageNumber?: number;
   position?: { start: number; end: number };
+  /** The result of a formula showed only a part of the original there. */
+  isPart?: boolean;
 }
 
 /** Where a token that stands for several texts stood for this one. */
@@ -74,6 +76,8 @@ export interface PseudonymMappingTable {
   sourceHashes?: Record<string, string>;
   /** By the name of a workbook, the keys of the cells that held a number. Missing in tables of earlier versions. */
   numberCells?: Record<string, string[]>;
+  /** In the same way, where the links under pseudonyms led: https://a.example/, #名单!A1 */
+  cellLinks?: Record<string, Record<string, string>>;
 }
 
 export class PseudonymMappingStoreError extends CodedError<

@@ -30,6 +30,8 @@ export type NumberTokens = Readonly<Record<string, boolean | Readonly<Record<str
 
 export interface TableRestoreOptions {
   cellQueues?: CellQueues;
+  /** By token, where the links of its cells led; where they differ, by cell key. */
+  linkTokens?: Readonly<Record<string, string | Readonly<Record<string, string>>>>;
   /** Missing for a copy that an earlier version wrote. */
   numberTokens?: NumberTokens;
   /** By token that may be a word, in how many places it left. */
@@ -110,6 +112,15 @@ function heldNumber(
   return known.some((isNumber) => isNumber === undefined) ? undefined : known.every(Boolean);
 }
 
+function linkOf(
+  cellKey: string,
+  token: string,
+  linkTokens: NonNullable<TableRestoreOptions['linkTokens']>,
+): string | undefined {
+  const own = Object.hasOwn(linkTokens, token) ? linkTokens[token] : '';
+  return typeof own === 'string' ? own : own[cellKey];
+}
+
 /** Whoever returns a copy may have changed what its formulas load and send, so only the user's own file has them again. */
 async function* restoredCsv(
   source: TableSource,
@@ -140,6 +151,7 @@ export async function restoredTable(
   {
     cellQueues,
     numberTokens = {},
+    linkTokens = {},
     wordCounts = {},
     csvStarts,
     sourceHashes = [],
@@ -165,6 +177,7 @@ export async function restoredTable(
   }
   const counts: TableRestoreCounts = { replacements: 0, restoreFallbacks: [], cellQueuedReplacements: 0 };
   const entities: TableEntity[] = [];
+  const links = new Map<string, Map<string, string>>();
   let hasAddresses = false;
   const leftInFormulas = new Set<string>();
   const leftInCells = isStreamed(source) ? new Set<string>() : undefined;
@@ -215,7 +228,10 @@ export async function restoredTable(
       if (found.length === 0) continue;
       hasAddresses ||= sheetId !== TEXT_SHEET.id && holdsFarReference(cell.text);
       const tokens = found.map(({ text }) => ({ token: text }));
-      const plan = planExcelCellRestore(tableCellKey(sheetId, cell.ref), tokens, mappings, cellQueues);
+      const key = tableCellKey(sheetId, cell.ref);
+      const plan = planExcelCellRestore(key, tokens, mappings, cellQueues);
+      const link = tokens.map(({ token }) => linkOf(key, token, linkTokens)).find(Boolean);
+      if (link) links.set(sheetId, (links.get(sheetId) ?? new Map()).set(cell.ref, link));
       counts.restoreFallbacks.push(...plan.fallbacks);
       counts.cellQueuedReplacements += plan.queued;
       counts.replacements += found.length;
@@ -269,6 +285,7 @@ export async function restoredTable(
           replaceWords: (text, element) => (!element && sheetNames.get(text)) || replaceWords(text),
           removed,
           restore: {
+            links,
             isCleaning: spellings.length === 0,
             hasAddresses,
             restoreFormula: (formula) =>

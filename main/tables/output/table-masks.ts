@@ -8,6 +8,7 @@ import { containsExcelCell, tableCellKey } from '#shared/tables/cell-address.ts'
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import {
   applyCellReplacements,
+  inStoredText,
   maskedSpans,
   selectedExcelEntities,
   type TableEntity,
@@ -75,6 +76,7 @@ export class TableMasks {
   readonly #coversByRow = new Map<string, Map<number, Cover[]>>();
   readonly #inCells: MarkedTexts;
   readonly #anywhere: MarkedTexts;
+  #onResults = new Map<string, TableEntity[]>();
   readonly #marksOfSheetNames: Map<string, SheetNameMarks[string]>;
   /** From pseudonyms that overlap beside the cells, as they are written there, to the text that they cover. */
   readonly joinedPseudonyms = new Map<string, string>();
@@ -124,6 +126,11 @@ export class TableMasks {
         this.#marksOfTexts.set(text, [...known, ...added]);
       }
     }
+  }
+
+  /** On the saved results of formulas, beside what they repeat whole. */
+  addToResults(marks: readonly TableEntity[]): void {
+    this.#onResults = groupBy(marks, ({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef));
   }
 
   entitiesOn(sheetId: string, ref: string): TableEntity[] | undefined {
@@ -212,6 +219,8 @@ export class TableMasks {
           target: 'value',
         }),
       );
+    const parts = this.#onResults.size > 0 && this.#onResults.get(tableCellKey(sheetId, cell.ref));
+    if (parts) repeated.push(...parts.map((mark) => inStoredText(cell, mark)));
     return repeated.length > 0 ? [...(spans ?? []), ...repeated] : spans;
   }
 

@@ -384,26 +384,42 @@ test('names the places beside the cells that no review shows, but not those with
   expect(await placesOf('第', '名单!$A$1:$A$9', '1')).toEqual([]);
 });
 
-test('names the result of a formula that is a part of a masked text, in every format', async () => {
-  const results = [
-    `<c r="A3" t="str"><f>LEFT(B1,14)</f><v>${ID.slice(0, 14)}</v></c>`,
-    '<c r="B3"><f>--MID(B1,7,8)</f><v>19900307</v></c>',
-    '<c r="C3" t="str"><f>"生于"&amp;MID(B1,7,6)</f><v>生于199003</v></c>',
-    '<c r="D3"><f>110000+101</f><v>110101</v></c>',
-    '<c r="E3" t="str"><f>"尾号"&amp;RIGHT(B1,4)</f><v>尾号1234</v></c>',
-    '<c r="F3" t="str"><f>RIGHT(C1,4)</f><v>1234</v></c>',
-    '<c r="G3"><f>B1/1E14</f><v>1101</v></c>',
+test('a result that is a part of a masked text is masked as that is, and named where its formula stays', async () => {
+  const [born, tail] = ['**********', '1234'];
+  /** The formula, its result, and what leaves when the identity number has a pseudonym, or else stars. */
+  const results: [formula: string, type: string, text: string, pseudonym: string, stars: string][] = [
+    ['LEFT(B1,14)', 'str', ID.slice(0, 14), '【号1】', '110101********'],
+    ['--MID(B1,7,8)', 'n', '19900307', '【号1】', '********'],
+    ['"生于"&amp;MID(B1,7,6)', 'str', '生于199003', '生于【号1】', '生于******'],
+    ['TEXT(MID(B1,7,8),"0000年00月00日")', 'str', '1990年03月07日', '【号1】', `*${born}`],
+    ['DATE(MID(B1,7,4),MID(B1,11,2),MID(B1,13,2))', 'n" s="1', '32939', '【号1】', '*****'],
+    ['LEFT(B3,4)', 'str', '1990', '【号1】', '****'],
+    ['"尾号"&amp;RIGHT(B1,4)', 'str', `尾号${tail}`, '尾号【号1】', `尾号${tail}`],
+    ['RIGHT(C1,4)', 'str', tail, tail, tail],
+    ['110000+101', 'n', '110101', '110101', '110101'],
+    ['MID(Z9,7,8)', 'str', '19900307', '19900307', '19900307'],
   ];
-  const table = await open(
-    workbookOf({ ...PEOPLE, rows: `${PEOPLE.rows}<row r="3">${results.join('')}</row>` }),
+  const cells = results.map(
+    ([formula, type, text], at) =>
+      `<c r="${'ABCDEFGHIJ'[at]}3" t="${type}"><f>${formula}</f><v>${text}</v></c>`,
   );
-  for (const format of ['xlsx', 'values', 'md'] as const) {
-    expect((await exported(table, marksOn(table), format)).leftovers).toEqual([
-      { sheetName: '名单', place: '公式结果，A 列', texts: [ID.slice(0, 14)] },
-      { sheetName: '名单', place: '公式结果，B 列', texts: ['19900307'] },
-      { sheetName: '名单', place: '公式结果，C 列', texts: ['199003'] },
-      { sheetName: '名单', place: '公式结果，E 列', texts: ['1234'] },
-    ]);
+  const table = await open(
+    workbookOf({ ...PEOPLE, rows: `${PEOPLE.rows}<row r="3">${cells.join('')}</row>` }),
+  );
+  const stars = [markOn(table.book, 'B1', ID, `110101********${tail}`)].map((mark) => ({
+    ...mark,
+    action: 'partial_star' as const,
+  }));
+  for (const [entities, column] of [
+    [marksOn(table), 3],
+    [stars, 4],
+  ] as const) {
+    for (const format of ['xlsx', 'values'] as const) {
+      const { bytes, leftovers } = await exported(table, entities, format);
+      const written = (await open(bytes)).book.sheets[0].cells.filter(({ row }) => row === 2);
+      expect(written.map(({ text }) => text)).toEqual(results.map((result) => result[column]));
+      expect(leftovers).toEqual([{ sheetName: '名单', place: '公式结果，J 列', texts: ['19900307'] }]);
+    }
   }
 });
 

@@ -13,7 +13,7 @@ import { type TableSource, withoutTextSheet } from '../table-source.ts';
 import { valueWorkbookChunks } from '../values/value-workbook.ts';
 import { xlsxChunks } from '../xlsx/write-xlsx.ts';
 import { demandSoundWorkbook, withWorkbook } from './check-workbook.ts';
-import { leftoversInFormulaResults } from './formula-fragments.ts';
+import { readFormulaFragments } from './formula-fragments.ts';
 import { leftoversInSheetNames, packageLeftovers } from './leftovers.ts';
 import { tableMarkdownChunks } from './markdown-table.ts';
 import { type RestoreMappings, restoredTable, type TableRestoreOptions } from './restore.ts';
@@ -40,13 +40,21 @@ export async function writeTableOutput(
   await validateTableOutput(opened, entities, keepsFormat && !isCsv ? 'xlsx' : format, consent, signal);
   const masks = new TableMasks(entities, source.book.date1904, sheetNameMarks);
   await masks.readTexts(opened, signal);
+  const fragments = await readFormulaFragments(source, masks, signal);
+  masks.addToResults(fragments.marks);
   const removed = new Set<string>();
+  const cellLinks = new Map<string, string>();
   const renamedSheets = isCsv ? undefined : masks.renamedSheets(source.book, removed);
   const chunks = () => {
     if (format === 'md') return tableMarkdownChunks(source, masks, signal);
     if (format === 'values') return valueWorkbookChunks(source, masks, signal);
     if (isCsv) return csvChunks(source, masks, { asUtf8: csvUtf8, signal });
-    return xlsxChunks(source, masks, { replaceWords: (text) => masks.inWords(text), removed, signal });
+    return xlsxChunks(source, masks, {
+      replaceWords: (text) => masks.inWords(text),
+      removed,
+      cellLinks,
+      signal,
+    });
   };
   await writeNewFile(path, chunks(), signal);
   const ofPackage = keepsFormat && !isCsv ? packageLeftovers(source, masks) : undefined;
@@ -54,13 +62,14 @@ export async function writeTableOutput(
   const outsideCells = ofPackage
     ? await withWorkbook(path, (parts) => ofPackage.readRest(parts, signal))
     : { leftovers: leftoversInSheetNames(source.book, masks) };
-  const inResults = await leftoversInFormulaResults(source, masks, signal);
   return {
     ...outsideCells,
-    leftovers: [...outsideCells.leftovers, ...inResults],
+    leftovers: [...outsideCells.leftovers, ...fragments.leftovers],
+    ...(fragments.marks.length > 0 && { marksOnResults: fragments.marks }),
     ...(renamedSheets?.size && { renamedSheets }),
     ...(masks.joinedPseudonyms.size > 0 && { joinedPseudonyms: masks.joinedPseudonyms }),
     ...(!isCsv && { numberCells: masks.numberCells }),
+    ...(cellLinks.size > 0 && { cellLinks }),
     ...(removed.size > 0 && { removed: [...removed] }),
   };
 }

@@ -195,7 +195,10 @@ export async function removeLiveFromRest(
   });
 }
 
-async function rewriteRest(xml: string, change: (root: XmlElement) => void | Promise<void>): Promise<string> {
+export async function rewriteRest(
+  xml: string,
+  change: (root: XmlElement) => void | Promise<void>,
+): Promise<string> {
   const [start, end] = [xml.indexOf('>') + 1, xml.lastIndexOf('</')];
   const rest = parseXml(`<rest>${xml.slice(start, end)}</rest>`);
   await change(rest.root);

@@ -1,4 +1,4 @@
-import { serializeXml, type XmlDocument, type XmlElement } from '#main/base/xml/xml-tree.ts';
+import { parseXml, serializeXml, type XmlDocument, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import type { PackageParts } from '../table-source.ts';
 import { CONTENT_TYPES_PART, children, readPackageXml } from './package-parts.ts';
 
@@ -16,6 +16,12 @@ export class PackageEdit implements PackageParts {
   async *entryStream(name: string): AsyncGenerator<Uint8Array> {
     const changed = this.#changed.get(name);
     yield* changed ? [serializeXml(changed)] : this.#source.entryStream(name);
+  }
+
+  /** A part that the package lacks. */
+  add(name: string, xml: string): void {
+    this.entries.set(name, { size: xml.length });
+    this.#changed.set(name, parseXml(xml));
   }
 
   /** The root of a part, to be changed in place. */

@@ -1,8 +1,11 @@
+import { decodeXML } from 'entities/decode';
 import { parseXml } from '#main/base/xml/xml-tree.ts';
 import { containsExcelCell, excelAddress, excelPosition, excelRange } from '#shared/tables/cell-address.ts';
+import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { shiftedFormula } from '../formulas/formula-text.ts';
 import { attributePattern, elementPattern, rewriteElements, writeElement } from './element-stream.ts';
 import { ownText } from './package-parts.ts';
+import type { RestoredLinks } from './restored-links.ts';
 import { xmlEscape } from './xml-escape.ts';
 
 const CELLS = elementPattern('c');
@@ -22,6 +25,8 @@ const LINK_LISTS = elementPattern('hyperlinks');
 const LINKS = elementPattern('hyperlink');
 const LINK_RANGE = attributePattern('ref');
 const LINK_ID = attributePattern(String.raw`[\w.-]+:id`);
+/** location="'8月 工资'!A1", which has a quotation mark within. */
+const LINK_PLACE = /\slocation\s*=\s*(?:"([^"]*)"|'([^']*)')/;
 /** In a view of the sheet, the part of a pivot table that was selected last. Pivot tables leave with every export. */
 const PIVOT_SELECTIONS = elementPattern('pivotSelection');
 /** What macros call the sheet, and none leaves. */
@@ -35,6 +40,14 @@ export interface CellEdit {
   content: string;
   /** Under a masked picture, where a cell may have to be added. */
   coverStyle?: number;
+}
+
+/** The links that leave with the text of their cell. */
+export interface DroppedLinks {
+  /** Of their relationships. */
+  ids: Set<string>;
+  /** By the address of the cell; `place` is one within the target, or else in the workbook. */
+  cells: Map<string, { id: string | undefined; place: string }>;
 }
 
 export interface SheetEdits {
@@ -51,8 +64,9 @@ export interface SheetEdits {
   };
   beside?: {
     clean(restOfSheet: string): Promise<string>;
-    /** Of an export: takes the relationships of the links that leave with the text of their cell. */
-    droppedLinks?: Set<string>;
+    /** Takes those of an export. */
+    droppedLinks?: DroppedLinks;
+    restoredLinks?: RestoredLinks | undefined;
     /** Its pivot tables stay, and what macros call it. */
     isKept?: boolean;
   };
@@ -174,7 +188,8 @@ export function rewriteSheet(
       before: (xml) => (beside.isKept ? xml : xml.replace(PIVOT_SELECTIONS, '').replace(CODE_NAME, '')),
       after: async (xml) => {
         const cleaned = await beside.clean(xml);
-        return beside.droppedLinks ? withoutLinksOf(rows, cleaned, beside.droppedLinks) : cleaned;
+        if (beside.restoredLinks) return beside.restoredLinks.addTo(cleaned);
+        return beside.droppedLinks ? withoutLinksOf(rows, cleaned, xml, beside.droppedLinks) : cleaned;
       },
     }),
   });
@@ -195,26 +210,36 @@ function renumberedPlainCells(cells: string, renumber: (sharedIndex: number) => 
   return written + cells.slice(done);
 }
 
-/** mailto:zhang@example.com under a masked address. */
-function withoutLinksOf(rows: SheetEdits['rows'], xml: string, dropped: Set<string>): string {
-  const isEdited = (attributes: string): boolean => {
-    const range = excelRange(LINK_RANGE.exec(attributes)?.[1] ?? '');
-    if (range.r1 === range.r2 && range.c1 === range.c2) return rows.get(range.r1)?.has(range.c1) ?? false;
-    const isRowEdited = (row: number) =>
-      [...(rows.get(row)?.keys() ?? [])].some((col) => containsExcelCell(range, row, col));
+/** mailto:zhang@example.com under a masked address. In `written` no sheet has got a new name yet. */
+function withoutLinksOf(
+  rows: SheetEdits['rows'],
+  xml: string,
+  written: string,
+  { ids: dropped, cells }: DroppedLinks,
+): string {
+  const editedIn = (range: CellRange): string[] => {
+    const inRow = (row: number) =>
+      [...(rows.get(row)?.keys() ?? [])]
+        .filter((col) => containsExcelCell(range, row, col))
+        .map((col) => excelAddress(row, col));
     const height = range.r2 - range.r1 + 1;
-    if (height > rows.size) return [...rows.keys()].some(isRowEdited);
-    return Array.from({ length: height }, (_, index) => range.r1 + index).some(isRowEdited);
+    if (height > rows.size) return [...rows.keys()].flatMap(inRow);
+    return Array.from({ length: height }, (_, index) => range.r1 + index).flatMap(inRow);
   };
+  let places: Map<string, string> | undefined;
   const kept = new Set<string | undefined>();
   const cleaned = xml.replace(LINK_LISTS, (_list, prefix, listAttributes, links = '') => {
     const left = links.replace(LINKS, (link: string, _prefix: string, attributes: string) => {
       const id = LINK_ID.exec(attributes)?.[1];
-      if (!isEdited(attributes)) {
+      const range = LINK_RANGE.exec(attributes)?.[1] ?? '';
+      const edited = editedIn(excelRange(range));
+      if (edited.length === 0) {
         kept.add(id);
         return link;
       }
       if (id) dropped.add(id);
+      places ??= placesOfLinks(written);
+      for (const cell of edited) cells.set(cell, { id, place: places.get(range) ?? '' });
       return '';
     });
     // An empty list would be taken for damage.
@@ -222,6 +247,15 @@ function withoutLinksOf(rows: SheetEdits['rows'], xml: string, dropped: Set<stri
   });
   for (const id of dropped) if (kept.has(id)) dropped.delete(id);
   return cleaned;
+}
+
+/** By the range of the link. */
+function placesOfLinks(xml: string): Map<string, string> {
+  const links = Array.from(xml.matchAll(LINKS), ([, , attributes]): [string, string] => {
+    const [, quoted, quotedSingly = ''] = LINK_PLACE.exec(attributes) ?? [];
+    return [LINK_RANGE.exec(attributes)?.[1] ?? '', decodeXML(quoted ?? quotedSingly)];
+  });
+  return new Map(links);
 }
 
 /** A cell without an address follows the one before it. */

@@ -37,12 +37,14 @@ import {
   children,
   listedSheets,
   PICTURE_PART,
+  readPartRelationships,
   relationshipsPath,
   SHEET_PART,
   WORKBOOK_PART,
   workbookPart,
 } from './package-parts.ts';
 import { pictureStyles, removePictures } from './picture-covers.ts';
+import { type CellLinks, restoredLinks } from './restored-links.ts';
 import { type CellEdit, rewriteSheet, type SheetEdits, sharedIndexOf } from './rewrite-sheet.ts';
 import { replaceRichRuns, withoutPhonetics } from './rich-text.ts';
 import { MAX_PICTURE_COLUMNS, MAX_PICTURE_ROWS } from './sheet-pictures.ts';
@@ -97,6 +99,8 @@ export function workbookArchive(
 }
 
 export interface WorkbookRestore {
+  /** By the id of a sheet. */
+  links: ReadonlyMap<string, CellLinks>;
   /** There are no originals to put in, and the workbook only loses what sends or loads something. */
   isCleaning: boolean;
   /** A cell that gets an original holds the address of another workbook. */
@@ -112,6 +116,8 @@ interface XlsxWriting {
   replaceWords: ReplaceWords;
   /** Takes what the user may miss. */
   removed: Set<string>;
+  /** Of an export: takes where the links led that have left, by the key of their cell. */
+  cellLinks?: Map<string, string>;
   restore?: WorkbookRestore;
   signal?: AbortSignal;
 }
@@ -123,7 +129,7 @@ interface XlsxWriting {
 export async function* xlsxChunks(
   source: TableSource,
   masks: TableMasks,
-  { replaceWords, removed, restore, signal }: XlsxWriting,
+  { replaceWords, removed, cellLinks, restore, signal }: XlsxWriting,
 ): AsyncGenerator<Uint8Array> {
   const isExport = !restore;
   const isRenamed = ({ name }: { name: string }) => replaceWords(name) !== name;
@@ -192,7 +198,12 @@ export async function* xlsxChunks(
     const gone = isSending ? await removeLiveContent(edit, new Set(listed), removal) : undefined;
     for (const [path, edits] of sheets) {
       const own = gone && (gone.get(path) ?? new Map());
-      edits.beside = { clean: (xml) => removeLiveFromRest(xml, own, isLiveBeside, words), isKept: !gone };
+      const links = restore.links.get(source.book.sheets.find((sheet) => sheet.path === path)?.id ?? '');
+      edits.beside = {
+        clean: (xml) => removeLiveFromRest(xml, own, isLiveBeside, words),
+        isKept: !gone,
+        restoredLinks: links && (await restoredLinks(edit, path, links)),
+      };
     }
   } else {
     for (const name of listed) {
@@ -214,7 +225,7 @@ export async function* xlsxChunks(
       const id = source.book.sheets.find((sheet) => sheet.path === path)?.id;
       const own = { isLive: isLiveBeside, removed, ...(id !== undefined && { findShown: findShown(id) }) };
       const clean = (xml: string) => cleanRestOfSheet(xml, gone.get(path) ?? new Map(), own, words);
-      edits.beside = { clean, droppedLinks: new Set() };
+      edits.beside = { clean, droppedLinks: { ids: new Set(), cells: new Map() } };
     }
   }
   const isWorded = (name: string) => holdsWordsToReview(name) && !(isExport && COMMENTS.test(name));
@@ -240,19 +251,31 @@ export async function* xlsxChunks(
 
   const parts = new Set([...edit.entries.keys()].filter((name) => !name.endsWith('/')));
   for (const [path, { beside }] of sheets) {
-    const links = relationshipsPath(path);
-    // Behind its sheet, by which time it is known which links have left.
-    const { droppedLinks } = beside ?? {};
-    if (!droppedLinks || !parts.delete(links)) continue;
+    // Behind its sheet, by which time it is known which links have left or come back.
+    const { droppedLinks, restoredLinks } = beside ?? {};
+    const links = restoredLinks?.path ?? relationshipsPath(path);
+    if (!(droppedLinks || restoredLinks) || !parts.delete(links)) continue;
     parts.add(links);
     rewritten.set(links, async function* () {
-      await edit.removeChildren(links, ({ Id }) => droppedLinks.has(Id));
+      if (droppedLinks) await edit.removeChildren(links, ({ Id }) => droppedLinks.ids.has(Id));
       yield* edit.entryStream(links);
     });
   }
   const asItIs = (name: string) => () =>
     isExport && XML_PART.test(name) ? withoutComments(edit.entryStream(name)) : edit.entryStream(name);
   yield* workbookArchive(Array.from(parts, (name) => [name, rewritten.get(name) ?? asItIs(name)]));
+  if (!cellLinks) return;
+  for (const { id: sheetId, path } of source.book.sheets) {
+    const { cells } = sheets.get(path)?.beside?.droppedLinks ?? {};
+    if (!cells?.size) continue;
+    const targets = new Map(
+      (await readPartRelationships(source, path)).map(({ id, target }) => [id, target]),
+    );
+    for (const [ref, { id = '', place }] of cells) {
+      const link = (targets.get(id) ?? '') + (place && `#${place}`);
+      if (link) cellLinks.set(tableCellKey(sheetId, ref), link);
+    }
+  }
 }
 
 const sheetElements = (workbook: XmlElement) => children(child(workbook, 'sheets'), 'sheet');

@@ -1,6 +1,6 @@
 // The one record of a workbook that readers, writers, recognition and the page all see. Rows and columns count from 0.
 import type { Replacement } from '../replace-spans.ts';
-import type { CSV_DELIMITERS } from '../workspace/drafts.ts';
+import type { CSV_DELIMITERS, ExcelReviewEntity } from '../workspace/drafts.ts';
 import type { CellRange } from './recognition-progress.ts';
 import type { TableFormat } from './table-format.ts';
 
@@ -141,7 +141,12 @@ export interface FormulaPlan {
 export type TableOutputFormat = TableFormat | 'values' | 'md';
 
 /** What leaves the tabs beside the texts that the workbook itself masks, by the name of the sheet. */
-export type SheetNameMarks = Record<string, Replacement[]>;
+export type SheetNameMarks = Record<string, SheetNameMark[]>;
+
+interface SheetNameMark extends Replacement {
+  /** A restore may name who is meant, even where stars stand for several that share a short name. */
+  isRestorable?: boolean;
+}
 
 /** A place outside the cells where a masked text still stands after an export. */
 export interface TableLeftover {
@@ -164,6 +169,10 @@ export interface TableOutputResult {
   joinedPseudonyms?: ReadonlyMap<string, string>;
   /** The keys of the cells that held a number before they got pseudonyms. A CSV file knows of no numbers. */
   numberCells?: ReadonlySet<string>;
+  /** On the results of formulas that showed a part of a masked text. */
+  marksOnResults?: readonly ExcelReviewEntity[];
+  /** By the key of a cell, where the link led that left with its text. */
+  cellLinks?: ReadonlyMap<string, string>;
 }
 
 export interface CellRestoreFallback {

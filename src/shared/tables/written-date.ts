@@ -20,7 +20,11 @@ export function daysOf(written: string, date1904 = false): number | undefined {
 }
 
 /** Nothing for other cells, and for a date that is shown without the time that belongs to it. */
-export function writtenDateOf({ type, text, display }: SheetCell): string | undefined {
+export function writtenDateOf({
+  type,
+  text,
+  display,
+}: Pick<SheetCell, 'type' | 'text' | 'display'>): string | undefined {
   if (type !== 'n' || display === text) return undefined;
   const value = Number(text);
   const isWhole = [false, true].some(

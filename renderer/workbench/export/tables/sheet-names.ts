@@ -23,13 +23,16 @@ export function sheetNameMarksOf(
     const places = names
       .placesIn(name)
       .filter(({ start, end }) => !MERE_DIGITS.test(name.slice(start, end).replace(/[\s.-]/g, '')))
-      .flatMap(({ start, end, replacement, isPseudonym }) => {
+      .flatMap(({ start, end, replacement, isPseudonym, isRestorable }) => {
         const known = ownPlaces.find((place) => place.start === start && place.end === end);
         // The user leaves it readable in the cells, where only other documents mask it.
         if (!known && leftReadable.has(name.slice(start, end))) return [];
         // In the table of this workbook, the pseudonym of another document may be somebody else's.
         const isForeign = isPseudonym && !sharesPseudonyms;
-        return { start, end, replacement: known?.replacement ?? (isForeign ? STARS : replacement) };
+        return {
+          ...{ start, end, replacement: known?.replacement ?? (isForeign ? STARS : replacement) },
+          isRestorable: (known ?? { isRestorable }).isRestorable,
+        };
       });
     return [name, places] as const;
   });

@@ -18,6 +18,8 @@ export type NamedFinding = Pick<MaskedMatch, 'type' | 'original' | 'masked' | 'm
 export interface NamedPlace extends Replacement {
   /** `replacement` leads back to the name. */
   isPseudonym: boolean;
+  /** Whoever is meant leaves as a pseudonym, so that a restore may name him, even where stars have to stand for him. */
+  isRestorable: boolean;
 }
 
 export interface PartyFreeNames {
@@ -95,6 +97,7 @@ interface KnownName {
   mask: string;
   type: EntityType;
   isPseudonym: boolean;
+  isRestorable: boolean;
   /** What a company deals in, of its name. */
   isTrade: boolean;
 }
@@ -129,7 +132,8 @@ function shortNamesOf(organisation: string): { name: string; isTrade: boolean }[
 /** Finds all keys of a text at once, the longest first, however many there are. */
 function createFinder(findings: readonly NamedFinding[]): (text: string) => NamedPlace[] {
   const known = new Map<string, KnownName>();
-  const surnames = new Set<string>();
+  /** Whether all who have it may be restored. */
+  const surnames = new Map<string, boolean>();
   function add(text: string, mask: string, type: EntityType, isPseudonym: boolean, isTrade = false): void {
     if (text.length > LONGEST_NAME) return;
     const key = compact(text);
@@ -138,6 +142,7 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
     // Whose name it is can't be told any more.
     known.set(key, {
       ...{ mask: isClear ? mask : STARS, type, isPseudonym: isClear && isPseudonym },
+      isRestorable: isPseudonym && (other?.isRestorable ?? true),
       isTrade: isTrade && (other?.isTrade ?? true),
     });
   }
@@ -148,7 +153,7 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
     const isPseudonym = leavesAsPseudonym(match);
     add(original, maskFor(match), type, isPseudonym);
     const surname = type === 'name_cn' && surnameOf(original);
-    if (surname) surnames.add(surname);
+    if (surname) surnames.set(surname, isPseudonym && (surnames.get(surname) ?? true));
     // 2023沪01民初123号
     if (type === 'case_number') add(folded(original).replace(/[()]/g, ''), maskFor(match), type, isPseudonym);
     if (type !== 'org_name') continue;
@@ -189,10 +194,12 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
           !isWithinWord(at + each)
         );
       });
-      const count = length ?? surnameAt(text, places[at])?.length;
+      const surname = length ? undefined : surnameAt(text, places[at]);
+      const count = length ?? surname?.length;
       if (!count) continue;
       const name = length ? known.get(plain.slice(at, at + length)) : undefined;
       const { mask = STARS, isPseudonym = false } = name ?? {};
+      const isRestorable = name?.isRestorable ?? surnames.get(surname ?? '') ?? false;
       const isCutShort =
         name?.type === 'name_cn' &&
         length === 2 &&
@@ -200,7 +207,7 @@ function createFinder(findings: readonly NamedFinding[]): (text: string) => Name
         REST_OF_DEFENDANT.test(plain.slice(at + 2));
       const start = places[at];
       at += count - (isCutShort ? 0 : 1);
-      found.push({ start, end: places[at] + 1, replacement: mask, isPseudonym });
+      found.push({ start, end: places[at] + 1, replacement: mask, isPseudonym, isRestorable });
     }
     return found;
   };
