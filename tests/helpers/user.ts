@@ -290,13 +290,13 @@ export function userOf({ page, dialogs }: TestApp) {
     await presses('全部保留原文并继续');
   }
 
-  /** Pseudonyms that changed after the preview was opened are offered once more for a look. */
+  /** Pseudonyms that the preview has not shown as they are by now are offered for a look first. */
   async function asksForExport({ leavesReadable = false } = {}): Promise<void> {
     // The same message may still stand there from the export before.
     await noLongerSees('再次点击导出');
     await presses('脱敏导出');
     if (leavesReadable) await keepsReadable();
-    await expect.poll(screenText).toMatch(/确认导出|再次点击导出/);
+    await expect.poll(screenText).toMatch(/确认导出|再次(?:点击)?导出/);
     if (!(await screenText()).includes('确认导出')) await presses('脱敏导出');
   }
 

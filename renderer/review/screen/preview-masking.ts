@@ -1,5 +1,5 @@
 // The masked preview of a review, and the pseudonyms that follow its list.
-import { useTimeoutFn } from '@vueuse/core';
+import { tryOnMounted, useTimeoutFn } from '@vueuse/core';
 import { computed, type Ref, ref, watch } from 'vue';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
@@ -167,6 +167,9 @@ export function usePreviewMasking(
     if (isChange) emit('review-view-change');
     return on;
   }
+
+  // A review that was saved in its preview opens there again.
+  tryOnMounted(() => isPreviewMode.value && pseudonyms.notePseudonymPreview());
 
   async function editEntry(key: string, patch: PseudonymEntryPatch): Promise<void> {
     const before = pseudonyms.pseudonymEntries.value.get(key)?.currentValue;

@@ -12,6 +12,7 @@ import type {
   SheetReviewHandle,
   SheetReviewProps,
 } from './sheet-review-contract.ts';
+import { useSheetApproval } from './units/approval.ts';
 import { useSheetAudit } from './units/audit.ts';
 import { useFailureActions } from './units/failure-actions.ts';
 import { useFormulas } from './units/formulas.ts';
@@ -38,6 +39,7 @@ export function useSheetReview(
   const audit = useSheetAudit(state, selecting, operations);
   const formulas = useFormulas(state, operations);
   const preview = useSheetPreview(props, emit, state, marking);
+  const approval = useSheetApproval(state, preview.setPreviewMode);
   const failures = useFailureActions(emit, {
     state,
     operations,
@@ -121,14 +123,14 @@ export function useSheetReview(
   const handle: SheetReviewHandle = {
     async triggerConfirm() {
       selecting.clear();
-      emit('review-complete');
+      if (approval.ensurePseudonymReviewApproval()) emit('review-complete');
     },
     settled: state.settled,
     getReviewDraft() {
       state.settle();
       return state.draft.value;
     },
-    applyReviewDraft: state.take,
+    applyReviewDraft: approval.applyReviewDraft,
     setPreviewMode: preview.setPreviewMode,
     isPreviewMode: () => state.isPreview.value,
     deleteEntitiesByIds: (ids) => marking.deleteMarks(ids.map((id) => ({ id }))),

@@ -120,8 +120,6 @@ export const useExport = defineStore('workbench-export', () => {
       activeReview.syncActiveReviewIntoItem();
       const mayGoOn =
         (await confirmChangedOriginals([item])) &&
-        (await confirmUnrecognizedImages([item])) &&
-        (await confirmUncheckedParts(item)) &&
         (await readableTexts.settleReadableTexts(withoutDisplay, [item], true));
       if (mayGoOn) await activeReview.view?.triggerConfirm();
     } catch (error) {
@@ -131,7 +129,21 @@ export const useExport = defineStore('workbench-export', () => {
     }
   }
 
-  /** The view has done its own checks. What it reports is in its draft too, and the draft is what is exported. */
+  /**
+   * The view has done its own checks. What nobody has examined is asked only now: the search for missed texts knows more of
+   * it, and a view that had to show its preview first would have it asked twice.
+   */
+  async function completeReview(): Promise<void> {
+    activeReview.syncActiveReviewIntoItem();
+    const item = documents.activeBatchItem;
+    const mayGoOn =
+      documents.isBatch ||
+      !item ||
+      ((await confirmUnrecognizedImages([item])) && (await confirmUncheckedParts(item)));
+    if (mayGoOn) onReviewComplete();
+  }
+
+  /** What a view reports is in its draft too, and the draft is what is exported. */
   function onReviewComplete(): void {
     if (!mayBegin()) return;
     activeReview.syncActiveReviewIntoItem();
@@ -235,6 +247,7 @@ export const useExport = defineStore('workbench-export', () => {
     optionsItem,
     earlierChoice,
     requestExport,
+    completeReview,
     onReviewComplete,
     confirmExportOptions,
     runBatchExport,

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ApplySuccess } from '#bridge/contract/export.ts';
+import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
@@ -42,9 +43,11 @@ function add(
 ): BatchItem {
   const path = `/${useDocuments().batchItems.length}/${name}`;
   const file = { name, path, size: 1, type: '', sourceRef: { id: path, fileName: name } };
+  const { sidecar } = new MarkdownInputAdapter().parse('笔录.md', Buffer.from(text));
   const item = Object.assign(createBatchItem(file, fileKind), {
     documentText: text,
     markdownSource: text,
+    markdownSourceSidecar: sidecar,
     selectedRouteKey: 'pleading',
     detectStatus: 'ready',
   });

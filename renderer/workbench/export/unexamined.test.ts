@@ -10,17 +10,24 @@ import type { PageReviewDraft } from '#renderer/review/pages/page-review-contrac
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PdfSourceRole } from '#shared/pdf/source-page.ts';
-import { emptySheet } from '#shared/tables/workbook.ts';
+import { TABLE_LIMITS } from '#shared/tables/table-limits.ts';
+import { emptySheet, type SheetCell } from '#shared/tables/workbook.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
-import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
+import {
+  type BatchItem,
+  createBatchItem,
+  type ReviewableKind,
+  sheetDraftOf,
+} from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { buildRecognitionProgressRecord, storedDetectStatus } from '../review-file/stored-progress.ts';
 import { useExport } from './export.ts';
 import { useExportResult } from './result/result-step.ts';
+import { useBatchSettings } from './settings/batch-settings.ts';
 import { useReadableTexts } from './settings/readable-texts.ts';
 
 const TEXT = '张建国，李小明';
@@ -207,4 +214,79 @@ test('the dialog, the report and the proof name the same gaps, and only what was
   expect(proof).toContain('**成功处理**: 1\n- **需人工核查**: 14');
   expect(html).toContain('1 处按用户选择保留原文');
   expect(html + proof).not.toMatch(/张建国|李小明|韦立群/);
+});
+
+// Its source is gone, so that nothing can be sought in it.
+const UNREADABLE: Gap = { name: '笔录.md', kind: 'markdown', point: '' };
+const askedAbout = () => useConfirmStore().active?.details?.map(({ value }) => value.split('：')[0]);
+const openQuestion = () => expect.poll(() => useConfirmStore().active?.title);
+
+test('the first export already asks about what its search for missed texts could not reach', async () => {
+  startPage();
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  const item = add(UNREADABLE);
+  useDocuments().activeBatchDocId = item.id;
+  const exporting = useExport();
+  const view = { getReviewDraft: () => item.reviewDraft, triggerConfirm: exporting.completeReview };
+  useActiveReview().attachView(item, view as never);
+  const single = exporting.requestExport();
+  await openQuestion().toBe('未能完整核对是否有遗漏');
+  useConfirmStore().cancel();
+  await single;
+  expect(exporting.optionsItem).toBeNull();
+
+  add({ name: '甲.docx', kind: 'docx', item: NO_NAMES.item, point: '' });
+  for (const _time of ['first', 'second']) {
+    const asked = exporting.requestExport();
+    await openQuestion().toBe('部分文档未完整识别');
+    expect(askedAbout()).toEqual(['甲.docx']);
+    useConfirmStore().confirm();
+    await asked;
+    const batch = exporting.runBatchExport();
+    await openQuestion().toBe('部分文档未完整识别');
+    expect(askedAbout()).toEqual(['笔录.md']);
+    useConfirmStore().cancel();
+    await batch;
+    expect(useBatchSettings().open).toBe(false);
+  }
+});
+
+test('a search that a large table cuts short goes on once its first places are settled', async () => {
+  const names = ['张建国', '李小明', '张建国'];
+  const cells = names.map((text, row) => {
+    const place = { ref: `A${row + 1}`, row, col: 0 };
+    return { ...place, text, display: text, type: 's', styleId: 0, literals: [] } as unknown as SheetCell;
+  });
+  const others = Array.from({ length: TABLE_LIMITS.readCells }, () => ({
+    ...cells[0],
+    text: '',
+    display: '',
+  }));
+  startPage({
+    'excel:find-readable': ({ masked }) => {
+      const settled = new Set(masked.values['1']?.map(([ref]) => ref));
+      const [first, ...rest] = cells.filter(({ ref }) => !settled.has(ref));
+      const found = first ? [first, ...(rest.length > 0 ? others : [])] : [];
+      return { success: true, book: { sheets: [{ id: '1', name: '', cells: found }] } };
+    },
+    'excel:read-cells': () =>
+      ({ success: true, book: { sheets: [{ ...emptySheet('1', '名单', ''), cells }] } }) as never,
+  });
+  useDocuments().reviewing = true;
+  add(CLEAN);
+  const table = add({ name: '流水.xlsx', kind: 'excel', point: '' });
+  table.excelDocument!.book = { ...table.excelDocument!.book, paged: true };
+  vi.stubGlobal('requestIdleCallback', () => 0);
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  const texts = useReadableTexts();
+  const settled = texts.settleReadableTexts(async (_text, _waitsFor, step) => step(), [table], true);
+  for (const [at, text] of names.entries()) {
+    await expect.poll(() => texts.question?.map((one) => [one.text, one.places.length])).toEqual([[text, 1]]);
+    expect(texts.question?.[0].places[0].id).toBe(`1:A${at + 1}:value:0:3`);
+    // Both those that are masked and those that stay readable make way for the next.
+    texts.answer(at % 2 ? [] : texts.question);
+  }
+  expect(await settled).toBe(true);
+  expect([texts.gapsOf(table.id), sheetDraftOf(table)?.entities.length]).toEqual([[], 2]);
 });

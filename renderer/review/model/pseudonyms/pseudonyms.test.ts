@@ -376,11 +376,11 @@ describe('the entries of a review', () => {
     expect(review.shown()).toBe('【证人甲】【被告2】');
   });
 
-  test('what has changed since its preview is shown again, and old tokens need a choice', async () => {
+  test('what was never shown or has changed since is shown first, and old tokens need a choice', async () => {
     const review = reviewOf(PHONES);
     const approvals = () => [review.ensurePseudonymReviewApproval(), review.ensurePseudonymReviewApproval()];
-    expect(approvals()).toEqual([true, true]);
-    review.capturePseudonymPreview();
+    // Nobody has seen them yet.
+    expect(approvals()).toEqual([false, true]);
     review.recomputePseudonymEntries();
     expect(approvals()).toEqual([true, true]);
     review.setDeleted(1, true);

@@ -283,16 +283,19 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     };
   }
 
+  /** As it stands there. */
+  const notePseudonymPreview = () => reviewedPseudonymPreview.capture(pseudonymReviewState());
+
   function capturePseudonymPreview(): void {
     if (!enablePseudonymization.value) return;
     if (!unifiedMode.value) recomputePseudonymEntries();
-    reviewedPseudonymPreview.capture(pseudonymReviewState());
+    notePseudonymPreview();
   }
 
   const isPseudonymPreviewCurrent = () =>
     !enablePseudonymization.value || reviewedPseudonymPreview.matches(pseudonymReviewState());
 
-  /** Pseudonyms that the user has seen are exported only as he last saw them. */
+  /** Pseudonyms are exported only as the user last saw them. */
   function ensurePseudonymReviewApproval(): boolean {
     if (!enablePseudonymization.value) return true;
     const written = [...pseudonymEntries.value.values()].filter(
@@ -302,7 +305,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     );
     try {
       assertNoPseudonymMigrationNeeded(written);
-      if (reviewedPseudonymPreview.signature === null || isPseudonymPreviewCurrent()) {
+      if (isPseudonymPreviewCurrent()) {
         screen.toast.remove(noticeId);
         return true;
       }
@@ -335,6 +338,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     handlePseudonymResetAll,
     handlePseudonymTypeActionUpdate,
     applyPvMerge,
+    notePseudonymPreview,
     capturePseudonymPreview,
     isPseudonymPreviewCurrent,
     ensurePseudonymReviewApproval,

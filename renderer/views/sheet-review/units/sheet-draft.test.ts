@@ -7,6 +7,7 @@ import { withoutMarks } from '../draft/entry-edits.ts';
 import { modeWork } from '../draft/pseudonym-sync.ts';
 import { createExcelReviewDraft } from '../draft/review-draft.ts';
 import type { SheetReviewProps } from '../sheet-review-contract.ts';
+import { useSheetApproval } from './approval.ts';
 import type { Marking } from './marking.ts';
 import { useSheetPreview } from './preview.ts';
 import { useSheetDraft } from './sheet-draft.ts';
@@ -76,4 +77,36 @@ it('leaves as its preview showed it last, which the first time has pseudonyms', 
   expect(await looks()).toMatchObject({ exportMode: 'selective_pseudonym' });
   await looks(() => preview.setMode('full-star'));
   expect(await looks()).toMatchObject({ exportMode: 'full_star' });
+});
+
+it('hands out pseudonyms only as they were last previewed', async () => {
+  const state = openReview();
+  await state.settled();
+  const preview = useSheetPreview({} as SheetReviewProps, () => {}, state, {} as Marking);
+  const approval = useSheetApproval(state, preview.setPreviewMode);
+  const approvals = async () => {
+    const first = approval.ensurePseudonymReviewApproval();
+    await state.settled();
+    return [first, state.draft.value.isPreviewMode, approval.ensurePseudonymReviewApproval()];
+  };
+  expect(await approvals()).toEqual([false, true, true]);
+  // What is changed there is in sight, and to go on with the review changes nothing.
+  await preview.editEntry('name_cn:张三', { currentValue: '【甲】', locked: true });
+  preview.setPreviewMode(false);
+  await state.settled();
+  state.show({ selectedEntityId: '李四' });
+  approval.applyReviewDraft({ ...state.draft.value, formulaConsent: true });
+  expect(await approvals()).toEqual([true, false, true]);
+
+  await state.edit((draft) => withoutMarks(draft, ['李四']));
+  expect(await approvals()).toEqual([false, true, true]);
+  // The search for missed texts has added to it.
+  const added = { ...entities[0], id: 'added', cellRef: 'B1' };
+  approval.applyReviewDraft({ ...state.draft.value, entities: [...state.draft.value.entities, added] });
+  expect(await approvals()).toEqual([false, true, true]);
+
+  await preview.setMode('full-star');
+  preview.setPreviewMode(false);
+  await state.edit((draft) => withoutMarks(draft, ['王五']));
+  expect(approval.ensurePseudonymReviewApproval()).toBe(true);
 });

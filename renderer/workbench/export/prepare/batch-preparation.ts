@@ -8,7 +8,12 @@ import { tokenCollisionsOf } from '#renderer/workbench/kinds/export/export-plan.
 import { type HandOver, prepareHandOver } from '../hand-over/hand-over.ts';
 import { useBatchSettings } from '../settings/batch-settings.ts';
 import { settleClashingTokens } from '../settings/clashing-tokens.ts';
-import { confirmSharedTokens, confirmUnlocated, confirmUnrecognizedImages } from '../settings/questions.ts';
+import {
+  confirmSharedTokens,
+  confirmUnexaminedDocuments,
+  confirmUnlocated,
+  confirmUnrecognizedImages,
+} from '../settings/questions.ts';
 import { useReadableTexts } from '../settings/readable-texts.ts';
 import { confirmFormulas } from '../tables/formula-question.ts';
 import { partyFreeNamesOf } from '../write/hidden-parties.ts';
@@ -50,7 +55,10 @@ export async function prepareBatch(stage: Stage): Promise<PreparedBatch | null> 
   const items = batch.selection;
   if (!(await stage('检查审查结果', 'work', batch.checkSelection))) return null;
   if (!(await stage('等待图片识别提示确认', 'user', () => confirmUnrecognizedImages(items)))) return null;
-  if (!(await useReadableTexts().settleReadableTexts(stage, items, true))) {
+  const isSettled =
+    (await useReadableTexts().settleReadableTexts(stage, items, true)) &&
+    (await stage('等待遗漏确认', 'user', () => confirmUnexaminedDocuments(items, true)));
+  if (!isSettled) {
     batch.close();
     return null;
   }

@@ -18,6 +18,8 @@ import { useReadableTexts } from '../settings/readable-texts.ts';
 import { type ExportNotice, unexaminedNotice } from './export-notices.ts';
 
 export const UNREAD_TABLE = '表格未完成自动识别';
+/** Known only once the export has searched for texts that were missed. */
+export const UNSEARCHED = '未能完整核对是否有遗漏';
 
 const SHOWN_WATERMARKS = 5;
 
@@ -37,7 +39,7 @@ export function unexaminedNoticesOf(item: BatchItem, uncheckedMarks = ''): Expor
   warn('繁体字可能识别有误', traditionalNoteOf(item));
   warn('旋转的页面未重新识别', turnedPagesNoteOf(item));
   warn('部分页面的文字识别存在差异', uncertainPagesNoteOf(item));
-  warn('未能完整核对是否有遗漏', useReadableTexts().gapsOf(item.id).join('；'));
+  warn(UNSEARCHED, useReadableTexts().gapsOf(item.id).join('；'));
   if (uncheckedMarks) warn(`${uncheckedMarks}自动检查未完成`, '导出文件仅应用已有遮盖，请以人工检查结果为准');
   return notices;
 }

@@ -8,7 +8,7 @@ import { lacksSealCheck, largePagesNoteOf } from '#renderer/workbench/documents/
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import type { TokenCollision } from '#renderer/workbench/kinds/export/export-plan.ts';
-import { unexaminedNoticesOf } from '../result/unexamined.ts';
+import { UNSEARCHED, unexaminedNoticesOf } from '../result/unexamined.ts';
 import type { ConfirmedDocument } from '../write/write-documents.ts';
 import { useUnlocatedGate } from './unlocated-gate.ts';
 
@@ -91,12 +91,21 @@ export async function confirmUncheckedSeals(items: readonly BatchItem[]): Promis
   return count === 0 || confirmSeals(text);
 }
 
-/** As above, of what else nobody has looked at. */
-export async function confirmUnexaminedDocuments(items: readonly BatchItem[]): Promise<boolean> {
+/**
+ * As above, of what else nobody has looked at. `isSearched`: once more when the search for missed texts is done, of those
+ * documents alone that the user hasn't let go incomplete already.
+ */
+export async function confirmUnexaminedDocuments(
+  items: readonly BatchItem[],
+  isSearched = false,
+): Promise<boolean> {
   const details = items
     .filter(({ detectStatus }) => detectStatus === 'ready')
     .flatMap((item) => {
-      const texts = unexaminedNoticesOf(item).map(({ text }) => text);
+      const notices = unexaminedNoticesOf(item);
+      const before = notices.filter(({ title }) => title !== UNSEARCHED);
+      if (isSearched && before.length > 0) return [];
+      const texts = (isSearched ? notices : before).map(({ text }) => text);
       return texts.length > 0 ? { label: '文档', value: `${item.file.name}：${texts.join('')}` } : [];
     });
   if (details.length === 0) return true;

@@ -7,6 +7,7 @@ import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
+import { CUT_SHORT } from '#renderer/workbench/kinds/audit/sheets.ts';
 import {
   addReadableTexts,
   leaveReadable,
@@ -94,26 +95,33 @@ export const useReadableTexts = defineStore('export-readable-texts', () => {
     items: readonly BatchItem[],
     isAttended: boolean,
   ): Promise<boolean> {
-    const open = await stage('核对是否有遗漏', 'work', () => findOpen(items));
-    if (open.length === 0) return true;
-    const chosen = isAttended
-      ? await stage('等待遗漏确认', 'user', () => ask(open))
-      : open.filter(({ isTableSum }) => !isTableSum);
-    if (!chosen) return false;
-    const kept = open.filter((text) => !chosen.includes(text));
-    await leaveReadable(kept);
-    keep(kept);
-    if (chosen.length === 0) return true;
-    const count = await stage('补录遗漏', 'work', () => addReadableTexts(chosen));
-    // Some places of a document can't be marked, and one that can't be read any more takes no marks.
-    const wanted = new Set(chosen.flatMap(placeKeys));
-    const stillOpen = await stage('核对是否有遗漏', 'work', () => findOpen(items));
-    const left = stillOpen.filter((text) => placeKeys(text).some((key) => wanted.has(key)));
-    if (left.length > 0) {
-      const names = left.map(({ text }) => `「${text}」`).join('、');
-      throw new Error(`${names}未能全部补录。请返回审查手动处理，或在再次导出时取消勾选以保留原文`);
+    const search = () => stage('核对是否有遗漏', 'work', () => findOpen(items));
+    let open = await search();
+    let count = 0;
+    while (open.length > 0) {
+      const asked = open;
+      const chosen = isAttended
+        ? await stage('等待遗漏确认', 'user', () => ask(asked))
+        : open.filter(({ isTableSum }) => !isTableSum);
+      if (!chosen) return false;
+      const kept = open.filter((text) => !chosen.includes(text));
+      await leaveReadable(kept);
+      keep(kept);
+      const cutShort = items.filter(({ id }) => gapsOf(id).includes(CUT_SHORT)).map(({ id }) => id);
+      if (chosen.length > 0) count += await stage('补录遗漏', 'work', () => addReadableTexts(chosen));
+      else if (cutShort.length === 0) break;
+      // Some places of a document can't be marked, and one that can't be read any more takes no marks.
+      const wanted = new Set(chosen.flatMap(placeKeys));
+      const stillOpen = await search();
+      const left = stillOpen.filter((text) => placeKeys(text).some((key) => wanted.has(key)));
+      if (left.length > 0) {
+        const names = left.map(({ text }) => `「${text}」`).join('、');
+        throw new Error(`${names}未能全部补录。请返回审查手动处理，或在再次导出时取消勾选以保留原文`);
+      }
+      // Only now has the search come to the rest of them.
+      open = stillOpen.filter(({ places }) => places.some(({ fileId }) => cutShort.includes(fileId)));
     }
-    showToast(`已补录 ${count} 处`, 'success');
+    if (count > 0) showToast(`已补录 ${count} 处`, 'success');
     return true;
   }
 

@@ -18,14 +18,19 @@ import type { KnownName } from '#shared/entities/known-names.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type ExcelAuditHit, searchExcelCells } from '#shared/tables/cell-audit.ts';
 import { cellsInScope, type SearchedBook } from '#shared/tables/cell-search.ts';
-import { maskedPlacesOf, readableIn } from '#shared/tables/readable-cells.ts';
+import { type MaskedPlaces, maskedPlacesOf, readableIn } from '#shared/tables/readable-cells.ts';
 import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
+import { TABLE_LIMITS } from '#shared/tables/table-limits.ts';
 import { type CellHit, type TableText, tableTextOf } from '#shared/tables/table-text.ts';
 import { type SheetCell, TEXT_SHEET } from '#shared/tables/workbook.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { DocumentAudit, OpenPlace, SheetAuditPlace } from './document-audit.ts';
 
 const UNAVAILABLE = '表格内容尚不可用，请重新打开后检查';
+/** Says of a large table that the search has ended before its last cell. */
+export const CUT_SHORT = '表格中可能遗漏的内容过多，仅核对了前一部分；请人工核查其余内容';
+/** "1:A2:value:0:3 张三丰", as the places that the user leaves readable are kept */
+const KEPT_VALUE = /^(.+):([^:]+):value:(\d+):(\d+) /;
 const PAGE_CELLS = 4000;
 
 function assertSameSession(item: BatchItem, { sessionId }: ExcelReviewDocument): void {
@@ -56,15 +61,40 @@ export function textOfTable(book: SearchedBook): TableText {
   return table;
 }
 
-/** A large one is searched in its own thread. */
+/** What is masked or stays readable by the user's own word. */
+function settledPlacesOf({ entities }: ExcelReviewDraft, kept: ReadonlySet<string>): MaskedPlaces {
+  const places = maskedPlacesOf(entities);
+  for (const place of kept) {
+    const [, sheetId, cellRef, start, end] = KEPT_VALUE.exec(place) ?? [];
+    if (sheetId) (places.values[sheetId] ??= []).push([cellRef, Number(start), Number(end)]);
+  }
+  return places;
+}
+
+const isCutShort = ({ sheets }: SearchedBook): boolean =>
+  sheets.reduce((sum, { cells }) => sum + cells.length, 0) > TABLE_LIMITS.readCells;
+
+/** A large one is searched in its own thread, which answers with the first cells alone where they are too many. */
 async function cellsToSearch(
   document: ExcelReviewDocument,
-  { entities }: ExcelReviewDraft,
+  draft: ExcelReviewDraft,
   texts: readonly KnownName[],
-): Promise<SearchedBook> {
-  if (!document.book.paged) return document.book;
-  const request = { sessionId: document.sessionId, masked: maskedPlacesOf(entities), texts };
-  return successOf(await runExcelOperation(pelno().excel, 'findReadable', request)).book;
+  kept: ReadonlySet<string>,
+): Promise<{ book: SearchedBook; isWhole: boolean }> {
+  if (!document.book.paged) return { book: document.book, isWhole: true };
+  const search = async (masked: MaskedPlaces): Promise<SearchedBook> => {
+    const request = { sessionId: document.sessionId, masked, texts };
+    return successOf(await runExcelOperation(pelno().excel, 'findReadable', request)).book;
+  };
+  const book = await search(maskedPlacesOf(draft.entities));
+  if (!isCutShort(book) || kept.size === 0) return { book, isWhole: !isCutShort(book) };
+  // What stays readable would fill each answer anew, and hide the cells behind it.
+  const rest = await search(settledPlacesOf(draft, kept));
+  const sheets = book.sheets.map((sheet, at) => ({
+    ...sheet,
+    cells: [...sheet.cells, ...rest.sheets[at].cells],
+  }));
+  return { book: { sheets }, isWhole: !isCutShort(rest) };
 }
 
 const placeAt = (excelMatch: ExcelAuditHit): SheetAuditPlace => {
@@ -111,7 +141,8 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
 
   async read(item, draft, texts) {
     const document = item.excelDocument ?? (await loadExcelDocument(item));
-    const table = textOfTable(await cellsToSearch(document, draft, texts));
+    const { book, isWhole } = await cellsToSearch(document, draft, texts, item.keptReadable);
+    const table = textOfTable(book);
     return {
       text: table.text,
       masksByText: false,
@@ -134,7 +165,7 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
           if (hit && !places.has(hit.id) && readable.shows(hit, table.cellAt(one)) && !leavesWithCells(hit))
             places.set(hit.id, { found: one, place: placeAt(hit) });
         }
-        return { places: [...places.values()], gaps: [] };
+        return { places: [...places.values()], gaps: isWhole ? [] : [CUT_SHORT] };
       },
     };
   },

@@ -1,0 +1,45 @@
+// Pseudonyms are exported only as the user last saw them.
+import { watch } from 'vue';
+import { useToastStore } from '#renderer/shell/toast-store.ts';
+import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
+import type { SheetDraft } from './sheet-draft.ts';
+
+const NOTICE_MS = 8000;
+
+export function useSheetApproval(
+  { draft, isPreview, take }: Pick<SheetDraft, 'draft' | 'isPreview' | 'take'>,
+  setPreviewMode: (on: boolean) => unknown,
+) {
+  const toast = useToastStore();
+  /** Each change replaces the list in which it is made. To compare all marks of a large table would take seconds. */
+  const marks = () => draft.value.entities;
+  const tokens = () => draft.value.pseudonymEntries;
+  let isSeen = isPreview.value;
+  let noticeId = '';
+
+  const sync = { flush: 'sync' } as const;
+  // What the user changes in the preview he sees there at once.
+  watch([marks, tokens], () => (isSeen &&= isPreview.value), sync);
+  watch(isPreview, (isOn) => (isSeen ||= isOn), sync);
+
+  /** For the workbench, which changes a document out of the user's sight. */
+  function applyReviewDraft(next: ExcelReviewDraft): void {
+    const before = [marks(), tokens()];
+    take(next);
+    isSeen &&= marks() === before[0] && tokens() === before[1];
+  }
+
+  function ensurePseudonymReviewApproval(): boolean {
+    if (isSeen || !draft.value.enablePseudonymization) {
+      toast.remove(noticeId);
+      return true;
+    }
+    setPreviewMode(true);
+    isSeen = true;
+    // Whoever misses it takes the preview for the end of the export.
+    noticeId = toast.info('审查内容已更新，请核对当前预览后再次导出', { timeoutMs: NOTICE_MS });
+    return false;
+  }
+
+  return { applyReviewDraft, ensurePseudonymReviewApproval };
+}
