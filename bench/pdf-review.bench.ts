@@ -2,11 +2,10 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import puppeteer from 'puppeteer-core';
 import { preview } from 'vite';
-import { findBrowser } from '#platform/host/find-browser.ts';
 import { median } from '#shared/numbers.ts';
 import { drawChinese, makePdf, type PdfTools } from '#tests/helpers/documents/pdf-fixtures.ts';
+import { openBrowser } from '#tests/helpers/patient-browser.ts';
 import { reportRatio } from './report.ts';
 import { driveWindow } from './window-driver.ts';
 
@@ -75,10 +74,7 @@ async function firstPageAgainstLibrary(name: string): Promise<number> {
     build: { outDir: 'node_modules/pdfjs-dist' },
     preview: { host: '127.0.0.1', port: 0 },
   });
-  const browser = await puppeteer.launch({
-    executablePath: findBrowser(),
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
+  const browser = await openBrowser();
   try {
     const bare = await browser.newPage();
     await bare.goto(`${server.resolvedUrls!.local[0]}package.json`);

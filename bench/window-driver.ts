@@ -1,5 +1,5 @@
 // The real window for a benchmark: using it as a user does, and reading what it costs.
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -9,12 +9,15 @@ import { dropOnPage } from '#tests/helpers/page-calls.ts';
 import { startUsersRun } from '#tests/helpers/users-run.ts';
 
 const PATIENCE_MS = 300_000;
-
 /** A development run keeps copies for inspection, which takes seconds for a long document. */
+const isUsersRun = process.platform === 'linux';
+
 async function startApp(): Promise<{ page: Page; stop(): Promise<void> }> {
-  if (process.platform !== 'linux') return startTestApp({ headless: true });
+  if (!isUsersRun) return startTestApp({ headless: true });
   const home = mkdtempSync(join(tmpdir(), 'bench-home-'));
   const { page, stop } = await startUsersRun(home);
+  // As large as the application's own window: in a smaller one the handles of a box cover all of it.
+  await page.setViewport({ width: 1280, height: 800 });
   return {
     page,
     async stop() {
@@ -66,9 +69,18 @@ export async function driveWindow() {
   const painted = () =>
     page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done))));
 
+  /** In the user's run the page stands in a browser of ours, which tells the application no path of a dropped folder. */
+  async function chooseFolder(path: string): Promise<void> {
+    await press('文档脱敏');
+    await press('选择文件夹');
+    await page.locator('dialog[open] input').fill(path);
+    await press('确定', 'dialog[open] button');
+  }
+
   async function enterReview(path: string, ...steps: (string | (() => Promise<void>))[]): Promise<void> {
     await until(() => placeOf('body', '文档脱敏'));
-    await dropOnPage(page, path);
+    if (isUsersRun && statSync(path).isDirectory()) await chooseFolder(path);
+    else await dropOnPage(page, path);
     for (const step of steps) await (typeof step === 'string' ? press(step) : step());
     await until(async () => {
       if (await placeOf('[aria-modal=true] button', '好的，继续')) await press('好的，继续');

@@ -2,10 +2,9 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import puppeteer from 'puppeteer-core';
-import { findBrowser } from '#platform/host/find-browser.ts';
 import { median } from '#shared/numbers.ts';
 import { bold, makeDocx, paragraph } from '#tests/helpers/documents/docx-fixtures.ts';
+import { openBrowser } from '#tests/helpers/patient-browser.ts';
 import { reportRatio } from './report.ts';
 import { driveWindow } from './window-driver.ts';
 
@@ -74,10 +73,7 @@ async function switchTo(name: string): Promise<number> {
 
 /** The library gets a browser of its own, where nothing of ours runs. */
 async function firstPageAgainstLibrary(bytes: Buffer): Promise<number> {
-  const browser = await puppeteer.launch({
-    executablePath: findBrowser(),
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
+  const browser = await openBrowser();
   try {
     const bare = await browser.newPage();
     for (const file of ['jszip/dist/jszip.min.js', 'docx-preview/dist/docx-preview.min.js']) {

@@ -69,6 +69,14 @@ export async function writeKeyFile(path: string, file: KeyHierarchyFile): Promis
   await syncFolder(dirname(path));
 }
 
+/**
+ * Nothing reads the copy. Should the keyring that protects it come back, whoever renames it to `path` opens what was stored
+ * under it. Each key has a copy of its own, so that a later one takes no other's place.
+ */
+export function setKeyFileAside(path: string, file: KeyHierarchyFile): Promise<void> {
+  return writeKeyFile(`${path}.${file.cmkId}.bak`, file);
+}
+
 function checkKeyFile(file: unknown): KeyHierarchyFile {
   demand(isRecord(file), '密钥层级文件格式无效');
   const { passwordSlot, deviceRecoverySlot } = file;

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFile, readFile, stat, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { copyFile, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { codeOf } from '#shared/errors.ts';
@@ -130,6 +130,28 @@ test('a new keyring keeps nobody from setting his first password, though what wa
   await store();
   await keys.unlock('first');
   expect([await keys.canWrite(), await read()]).toEqual([true, '张三']);
+});
+
+test('a keyring that refuses once costs nothing, and after a longer refusal the old key file can be put back', async () => {
+  let refusals = 0;
+  const decrypt = async (bytes: Uint8Array) => {
+    if (refusals-- > 0) throw new Error('The keyring is locked.');
+    return TEST_SECRETS.decrypt(bytes);
+  };
+  const { keys, keyFile, store, read } = await setUp({
+    password: null,
+    secrets: { ...TEST_SECRETS, decrypt },
+  });
+  await store();
+  refusals = 2;
+  await keys.setup('first');
+  expect(await read()).toBe('KEY_HIERARCHY_SLOT_INVALID');
+
+  const names = await readdir(dirname(keyFile));
+  await rename(join(dirname(keyFile), names.find((name) => name.endsWith('.bak'))!), keyFile);
+  refusals = 1;
+  await keys.setup('second');
+  expect(await read()).toBe('张三');
 });
 
 test.each([

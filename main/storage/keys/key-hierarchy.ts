@@ -12,6 +12,7 @@ import {
   type PasswordSlot,
   passwordSlotAad,
   readKeyFile,
+  setKeyFileAside,
   writeKeyFile,
 } from './key-file.ts';
 import {
@@ -103,9 +104,7 @@ export class KeyHierarchy {
       if (found && !found.passwordPending) throw keyError('ALREADY_CONFIGURED', '加密密码已经设置');
       await this.#requireSecrets(NO_SLOT_WITHOUT_STORAGE);
       checkPassword(password);
-      // Without a password only this device opens what was stored. A new one never will, and must not wait for it.
-      const isOurs = found !== null && (await this.#canOpenDeviceSlot(found));
-      const file = isOurs ? found : await this.#createPendingFile();
+      const file = found ? await this.#keepOrReplace(found) : await this.#createPendingFile();
       await usingKey(this.#unwrapDeviceRecoveryCmk(file), async (cmk) => {
         await this.#storePasswordSlot(file, await this.#createPasswordSlot(file.cmkId, cmk, password));
         this.#setUnlocked(cmk, file);
@@ -224,6 +223,16 @@ export class KeyHierarchy {
     const file = await this.#createPendingFile();
     await writeKeyFile(this.#path, file);
     return file;
+  }
+
+  /** Without a password only this device opens what was stored. A new one never will, and must not wait for it. */
+  async #keepOrReplace(found: KeyHierarchyFile): Promise<KeyHierarchyFile> {
+    if (await this.#canOpenDeviceSlot(found)) return found;
+    const replacement = await this.#createPendingFile();
+    // A keyring whose question was dismissed looks like a new one, until it has protected something.
+    if (await this.#canOpenDeviceSlot(found)) return found;
+    await setKeyFileAside(this.#path, found);
+    return replacement;
   }
 
   #createPendingFile(): Promise<KeyHierarchyFile> {
