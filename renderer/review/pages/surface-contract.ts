@@ -179,12 +179,6 @@ export interface TextSearchResult {
   failedPages: number;
 }
 
-export interface TextInBox {
-  text: string;
-  /** Around the characters that were read. */
-  box: PlacedBox;
-}
-
 export interface LocatedText extends TextPlace {
   union: PlacedBox;
   source: 'text' | 'ocr';
@@ -203,7 +197,7 @@ export interface PageSurfaceHandle {
   /** In the file's own text on the kept pages. A picture has none. */
   searchTextLayer(query: string, signal?: AbortSignal): Promise<TextSearchResult>;
   /** What of the file's own text stands inside a box; null when nothing does. A picture has none. */
-  readTextLayer(box: PlacedBox): Promise<TextInBox | null>;
+  readTextLayer(box: PlacedBox): Promise<string | null>;
   /** @param yHint From the top of the given page: of several places the nearest is taken. */
   locateTextOnPage(
     text: string,

@@ -15,3 +15,11 @@ test.each([
     expect(additions.filter(({ isPrimary }) => isPrimary)).toMatchObject([{ reach: 'occurrence' }]);
   },
 );
+
+test('where no text was read the drawn place can be masked, but nothing else can be sought', () => {
+  const form = { ...DRAWN, correctedText: ' ', targetType: 'name_cn' };
+  const { isReady, additions } = correctionForm(form);
+  expect([isReady, ...additions.map(({ blockedBy }) => !blockedBy)]).toEqual([true, true, false, false]);
+  expect(correctionForm({ ...form, recognizing: true }).isReady).toBe(false);
+  expect(correctionForm({ ...form, recognizedText: '张三', mode: 'existing' }).isReady).toBe(false);
+});

@@ -16,6 +16,8 @@ export const CORRECTION_SCOPES = [
   },
 ] as const;
 
+export const TEXT_FIRST = '请先输入文字';
+
 export type CorrectionScope = (typeof CORRECTION_SCOPES)[number]['value'];
 
 export interface CorrectionInput {
@@ -26,6 +28,8 @@ export interface CorrectionInput {
   targetType: string;
   /** The drawn region is masked as it is, without a text. */
   directRegion?: boolean;
+  /** The text of the drawn region is still being read. */
+  recognizing?: boolean;
   allowProject?: boolean;
   /** Label of the action that repeats a region's mask on other pages or pictures. */
   regionBatchLabel?: string;
@@ -38,8 +42,17 @@ export interface CorrectionForm {
   isReady: boolean;
   subtitle: string;
   /** The ways to add a drawn region, narrowest first. */
-  additions: { label: string; reach: CorrectionScope | 'region-batch'; isPrimary?: boolean }[];
+  additions: {
+    label: string;
+    reach: CorrectionScope | 'region-batch';
+    isPrimary?: boolean;
+    blockedBy?: string;
+  }[];
 }
+
+/** A drawn region is masked as it is when the user wants that, or when there is no text to mask. */
+export const isBareRegion = ({ mode, correctedText, directRegion }: CorrectionInput): boolean =>
+  mode === 'manual' && (!!directRegion || correctedText.trim() === '');
 
 export function correctionForm(input: CorrectionInput): CorrectionForm {
   const isManual = input.mode === 'manual';
@@ -47,6 +60,7 @@ export function correctionForm(input: CorrectionInput): CorrectionForm {
   const isOtherType = isManual && input.targetType === 'other';
   const isRegionOnly = isSeal || (isOtherType && !!input.directRegion);
   const hasText = isRegionOnly || input.correctedText.trim() !== '';
+  const isReady = isManual ? hasText || !input.recognizing : hasText && input.recognizedText.trim() !== '';
   let subtitle = isManual
     ? '确认OCR预填文字和敏感信息类型，再选择添加范围'
     : '修改OCR识别结果，不改变原高亮位置';
@@ -58,17 +72,19 @@ export function correctionForm(input: CorrectionInput): CorrectionForm {
     isManual,
     isOtherType,
     isRegionOnly,
-    isReady: hasText && input.targetType !== '' && (isManual || input.recognizedText.trim() !== ''),
+    isReady: isReady && input.targetType !== '',
     subtitle,
     additions: isRegionOnly ? regionAdditions(input, isSeal) : textAdditions(input),
   };
 }
 
-function textAdditions({ allowProject }: CorrectionInput): CorrectionForm['additions'] {
+function textAdditions(input: CorrectionInput): CorrectionForm['additions'] {
+  /** Other places can only be found by a text. */
+  const blockedBy = isBareRegion(input) ? TEXT_FIRST : '';
   return [
     { label: '此处添加', reach: 'occurrence', isPrimary: true },
-    { label: '全文添加', reach: 'document' },
-    ...(allowProject ? [{ label: '全项目添加', reach: 'project' } as const] : []),
+    { label: '全文添加', reach: 'document', blockedBy },
+    ...(input.allowProject ? [{ label: '全项目添加', reach: 'project', blockedBy } as const] : []),
   ];
 }
 

@@ -1,7 +1,7 @@
 // A finding's boxes in page units. The conversion is the export's own, so that the two can't differ.
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { intersectionOf, isSameRect } from '#shared/geometry/box-math.ts';
+import { bottomOf, intersectBoxes, intersectionOf, isSameRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
 import { maskShapeOf, matchBoxes, PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
 import {
@@ -12,6 +12,9 @@ import {
 } from '#shared/geometry/pdf-mask-geometry.ts';
 import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import type { MetricsByPage, PageMetrics, ShapedBox } from '../surface-contract.ts';
+
+/** In page units: what a drag of the same size may differ by. */
+const ROUNDING = 0.01;
 
 /** Its box is a guess, which the export doesn't mask. */
 export const isApproximateFallbackBox = (entity: IncomingEntity): boolean =>
@@ -86,15 +89,29 @@ export function withAdjustedBox(
   return withPageBoxes({ ...entity, meta: { ...entity.meta, userAdjusted: true, movedFrom } }, boxes);
 }
 
+/** What a box no longer covers since it was made smaller. One that was only moved has kept its size. */
+function cutOff(before: PageBox, { x, y, width, height }: PageBox): PageBox[] {
+  const isNarrower = width < before.width - ROUNDING;
+  const isLower = height < before.height - ROUNDING;
+  const sides = [
+    ...(isNarrower ? [{ width: x - before.x }, { x: x + width, width: rightOf(before) - x - width }] : []),
+    ...(isLower ? [{ height: y - before.y }, { y: y + height, height: bottomOf(before) - y - height }] : []),
+  ];
+  return sides.flatMap((side) => intersectBoxes(before, { ...before, ...side }) ?? []);
+}
+
 /**
- * Where the finding stood before the user took its boxes away. A place that they still touch was only measured better, and
- * one that they passed on their way has texts of its own.
+ * Where the finding stood before the user took its boxes away, or drew their sides in. A place that a moved box still
+ * touches was only measured better, and one that it passed on its way has texts of its own.
  */
 export function leftBoxesOf(entity: ReviewEntity): PageBox[] {
   const current = storedBoxesOf(entity);
-  const isTouched = (left: PageBox) =>
-    current.some((box) => box.pageNumber === left.pageNumber && intersectionOf(box, left));
-  return (entity.meta.movedFrom ?? []).filter((left) => !isTouched(left));
+  return (entity.meta.movedFrom ?? []).flatMap((before, at) => {
+    const isTouched = current.some(
+      (box) => box.pageNumber === before.pageNumber && intersectionOf(box, before),
+    );
+    return isTouched ? cutOff(before, current[at]) : before;
+  });
 }
 
 /** As the export takes them: without the findings that have no certain place. */

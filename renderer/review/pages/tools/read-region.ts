@@ -5,18 +5,12 @@ import type { OcrSource } from '../surface-contract.ts';
 
 const PATIENCE_MS = 5000;
 
-export interface RegionReading {
-  text: string;
-  /** Around the characters that were read. */
-  box?: PlacedBox;
-}
-
 /** What the recognised page holds inside a box. Nothing when that fails or takes long: the user can type it. */
 export async function readRegion(
   source: OcrSource,
   { pageNumber, x, y, width, height }: PlacedBox,
   page: Size,
-): Promise<RegionReading | undefined> {
+): Promise<string | undefined> {
   const region = {
     pageNumber,
     canvasX: Math.max(0, x),
@@ -30,6 +24,5 @@ export async function readRegion(
     window.ipc?.invoke('image-review:ocr-region', { ...pages, ...region }),
   );
   const answer = await Promise.race([request, sleep(PATIENCE_MS)]).catch(() => undefined);
-  if (!answer?.success) return undefined;
-  return { text: answer.text, box: answer.ocrBbox ? { ...answer.ocrBbox, pageNumber } : undefined };
+  return answer?.success ? answer.text : undefined;
 }

@@ -66,26 +66,47 @@ function open(
     review.findings.masked.value
       .map(({ text, pageNumber, meta }) => `${text} ${pageNumber}:${meta.bbox?.y}`)
       .sort();
-  async function reads(text: string, ocrBbox = box(1, 105, 85)): Promise<void> {
-    (await page.next('image-review:ocr-region')).answer({ success: true, text, ocrBbox });
+  async function reads(text: string): Promise<void> {
+    (await page.next('image-review:ocr-region')).answer({ success: true, text, ocrBbox: null });
     await new Promise((resolve) => setTimeout(resolve));
   }
   return { ...review, page, listed, reads };
 }
 
-test.each([
-  { case: 'what was read', width: 85 },
-  { case: 'what was read, and another text was typed', typed: '张叁', width: 100 },
-  { case: 'a part of it, with room for more behind it', textWidth: 60, width: 100 },
-])('a drawn box masks $case', async ({ typed, textWidth = 85, width }) => {
+test('a drawn box masks all that it encloses, and the text that runs on beyond it', async () => {
+  const { tools, pane, findings, reads } = open([]);
+  const lines = [box(1, 100), box(1, 140), box(1, 180)];
+  pane.surface.value!.locateTextOnPage = async () => ({
+    pageNumber: 1,
+    boxes: lines,
+    union: lines[0],
+    source: 'ocr',
+  });
+  tools.onBoxDrawn({ ...drawn(1, 100), height: 60 });
+  await reads('张三，');
+  await tools.corrections.submitScope('occurrence');
+  expect(findings.masked.value).toMatchObject([
+    {
+      text: '张三',
+      meta: {
+        bboxes: [
+          { y: 100, width: 100, height: 60 },
+          { y: 180, width: 60 },
+        ],
+      },
+    },
+  ]);
+  expect(tools.outlines.value).toEqual([]);
+});
+
+test('a drawn box in which nothing can be read masks its place without a text', async () => {
   const { tools, findings, reads } = open([]);
   tools.onBoxDrawn(drawn(1, 100));
-  await reads('张三，', box(1, 105, textWidth));
-  if (typed) tools.region.change({ correctedText: typed });
+  await reads('');
   await tools.corrections.submitScope('occurrence');
-  const text = typed ?? '张三';
-  expect(findings.masked.value).toMatchObject([{ text, meta: { bbox: { width }, recognizedText: '张三' } }]);
-  expect(tools.outlines.value).toEqual([]);
+  expect(findings.masked.value).toMatchObject([
+    { text: '手动遮盖区域001', type: 'other', meta: { bbox: { width: 100 }, manualRegionOnly: true } },
+  ]);
 });
 
 test('taking back an addition around a name says that the name stays masked', async () => {
@@ -106,7 +127,7 @@ test('a box drawn for a finding whose place is only guessed is not taken for its
   tools.onBoxDrawn(drawn(1, 100));
   await reads('张三');
   await tools.corrections.submitScope('occurrence');
-  expect(listed()).toEqual(['张三 1:100', '张三 1:105']);
+  expect(listed()).toEqual(['张三 1:100', '张三 1:100']);
 });
 
 test('a text added everywhere reaches the running detection, also when the pages read so far need no box', async () => {
@@ -146,7 +167,7 @@ test('a drawn box is added although the search for the rest of its text never an
   onTestFinished(() => void vi.useRealTimers());
   void tools.corrections.submitScope('occurrence');
   await vi.advanceTimersByTimeAsync(2000);
-  expect(listed()).toEqual(['张三 1:105']);
+  expect(listed()).toEqual(['张三 1:100']);
 });
 
 test('a late reading changes nothing that the user has decided, and Escape loses no piece', async () => {

@@ -1,5 +1,6 @@
 // The dialog that corrects what was read in a picture, and that says what a drawn rectangle hides.
 import { computed, ref } from 'vue';
+import { isBareRegion } from '#renderer/review/components/dialogs/ocr-correction-form.ts';
 import {
   applyOcrTextCorrection,
   getEffectiveEntityText,
@@ -133,9 +134,11 @@ export function useCorrections(
   const planOf = (request: OcrTextCorrectionRequest) =>
     planDocumentOcrTextCorrection(request, findings.entities.value, findings.document.value, drawn);
 
-  function contentOf({ targetType, directRegion, correctedText }: CorrectionForm): RegionContent {
+  function contentOf(current: CorrectionForm): RegionContent {
+    const { targetType, correctedText } = current;
     if (targetType === 'seal') return { kind: 'seal' };
-    if (directRegion) return { kind: 'region', marker: nextDocxManualRegionMarker(findings.entities.value) };
+    if (isBareRegion(current))
+      return { kind: 'region', marker: nextDocxManualRegionMarker(findings.entities.value) };
     return { kind: 'text', type: targetType, correctedText };
   }
 
@@ -155,7 +158,7 @@ export function useCorrections(
 
   async function whileLoading(work: (current: CorrectionForm) => Promise<void>): Promise<void> {
     const current = form.value;
-    if (!current || current.loading || !(current.directRegion || current.correctedText.trim())) return;
+    if (!current || current.loading || !(isBareRegion(current) || current.correctedText.trim())) return;
     current.loading = true;
     try {
       await work(current);
@@ -167,8 +170,8 @@ export function useCorrections(
   }
 
   /** A mark has no text by which others could be found. */
-  const isOnlyHere = ({ scope, directRegion }: CorrectionForm) =>
-    scope === 'occurrence' || directRegion || (!!source && hasOnlyLabel(source));
+  const isOnlyHere = (current: CorrectionForm) =>
+    current.scope === 'occurrence' || isBareRegion(current) || (!!source && hasOnlyLabel(source));
 
   const projectHandlerFor = ({ scope }: CorrectionForm) =>
     scope === 'project' ? props.projectOcrTextCorrectionHandler : undefined;

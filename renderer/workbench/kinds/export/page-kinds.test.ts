@@ -23,8 +23,8 @@ test('a place that the user has moved a box away from stays readable on the page
     ...{ id: 'a', type: 'name_cn', text: '李敏霞', startOffset: 2, endOffset: 5 },
     meta: { bbox, bboxCoordinateSpace: 'pdf-page-top' },
   } as ReviewEntity;
-  const movedTo = (x: number, from = entity) =>
-    withAdjustedBox(from, 0, { ...bbox, x }, { 2: { width: 600, height: 800 } })!;
+  const movedTo = (x: number, from = entity, width = 30) =>
+    withAdjustedBox(from, 0, { ...bbox, x, width }, { 2: { width: 600, height: 800 } })!;
   const leftBy = (moved: ReviewEntity, kind = PDF_EXPORT) => kind.keptMatches([], [moved]);
   expect(leftBy(movedTo(35))).toEqual([]);
   const [left] = leftBy(movedTo(200));
@@ -34,6 +34,11 @@ test('a place that the user has moved a box away from stays readable on the page
   // What a box was dragged over on its way is nothing that the user has uncovered.
   expect(leftBy(movedTo(20, movedTo(200)))).toEqual([]);
   expect(leftBy(movedTo(300, movedTo(200)))).toMatchObject([{ meta: { bboxes: [bbox] } }]);
+  // What its sides were drawn in over
+  expect(leftBy(movedTo(30, movedTo(30, entity, 20), 10))).toMatchObject([
+    { meta: { bboxes: [{ x: 20, width: 10 }] } },
+    { meta: { bboxes: [{ x: 40, width: 10 }] } },
+  ]);
 });
 
 test('a picture leaves with what was read on it, which the back end may have forgotten since', () => {

@@ -69,12 +69,12 @@ function withPlace(match: PIIMatch, entity: ReviewEntity): PIIMatch {
   };
 }
 
-/** The places that the user moved the mask away from, without a text. */
+/** The places that the user took the mask from, without a text. Each on its own: between two of them it may still lie. */
 function leftPlaces(entity: ReviewEntity): PIIMatch[] {
-  const boxes = leftBoxesOf(entity);
-  if (boxes.length === 0) return [];
-  const left = withPageBoxes({ ...entity, text: '', meta: {} }, boxes);
-  return [withPlace(keptMatchOf(left), left)];
+  return leftBoxesOf(entity).map((box) => {
+    const left = withPageBoxes({ ...entity, text: '', meta: {} }, [box]);
+    return withPlace(keptMatchOf(left), left);
+  });
 }
 
 const keptInText = (unmasked: readonly ReviewEntity[]) =>

@@ -53,6 +53,22 @@ test.each<[string, ReviewEntity[], string[], string[]]>([
     ['b::a::contain::1'],
   ],
   ['an overlap', [boxed('a', '张三', 0), boxed('b', '三丰子', 10)], [], ['b::a::overlap::1']],
+  [
+    'neighbouring lines of a tilted page',
+    [
+      { ...boxed('a', '张三', 0), startOffset: 0, endOffset: 2 },
+      { ...boxed('b', '张三公司', 10, {}, 'org_name'), startOffset: 9, endOffset: 13 },
+    ],
+    [],
+    [],
+  ],
+  ['a text that was drawn over another', [boxed('a', '张三', 0), boxed('b', '李四', 5)], [], []],
+  [
+    'a region without a text',
+    [boxed('a', '张三', 0), boxed('b', '张三的区域', 10, { manualRegionOnly: true }, 'other')],
+    [],
+    [],
+  ],
   ['a seal', [boxed('a', '华远', 0), boxed('b', '华远公司', 0, {}, 'signature_seal')], [], []],
 ])('%s', (_name, entities, suppressed, conflicts) => {
   const result = analyzeEntityConflicts(entities);

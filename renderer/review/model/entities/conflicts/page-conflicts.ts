@@ -1,6 +1,7 @@
 // Findings of a page that touch: duplicates are suppressed, the other pairs are conflicts.
 
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { areaOf } from '#shared/geometry/box-math.ts';
 import { isUserOriginEntity } from '#shared/workspace/finding-origin.ts';
 import {
@@ -119,7 +120,23 @@ function suppressedDuplicateKeys(records: readonly ConflictRecord[]): Set<string
   return suppressed;
 }
 
+/** 张三丰 and 丰子 may, 张三 and 李四 can't. */
+function mayTextsMeet(one: string, other: string): boolean {
+  const endsInto = (first: string, second: string) =>
+    [...second].some((_, at) => first.endsWith(second.slice(0, at + 1)));
+  return one.includes(other) || other.includes(one) || endsInto(one, other) || endsInto(other, one);
+}
+
+/** On a tilted page the boxes of neighbouring lines meet, and what was drawn may reach over other texts. */
+function shareCharacters(pair: Pair): boolean {
+  if (pair.some(({ entity }) => hasOnlyLabel(entity))) return false;
+  const [a, b] = pair.map(({ range, rangeReliable }) => (rangeReliable ? range : undefined));
+  if (a && b) return a.start < b.end && b.start < a.end;
+  return mayTextsMeet(pair[0].textNorm, pair[1].textNorm);
+}
+
 function relationOf(short: ConflictRecord, long: ConflictRecord): EntityConflict['relation'] | undefined {
+  if (!shareCharacters([short, long])) return undefined;
   if (haveBoxes(short, long)) {
     if (areBoxesContained(short, long)) return 'contain';
     return doBoxesOverlap(short, long) ? 'overlap' : undefined;

@@ -86,20 +86,22 @@ export function areBoxesContained(short: ConflictRecord, long: ConflictRecord): 
   return haveBoxes(short, long) && short.bboxes.every(isHeld);
 }
 
-/** Whether a mask over `long` leaves nothing of `short` readable, which a good part of a name would be. */
+/** Whether a mask leaves nothing of a box readable, which a good part of a name would be. */
+export function isPainted(box: PlacedBox, mask: PlacedBox): boolean {
+  const edge = EDGE_SHARE * Math.min(box.height, box.width);
+  return (
+    mask.pageNumber === box.pageNumber &&
+    mask.x <= box.x + edge &&
+    mask.y <= box.y + edge &&
+    rightOf(mask) >= rightOf(box) - edge &&
+    bottomOf(mask) >= bottomOf(box) - edge
+  );
+}
+
 export function areBoxesPainted(short: ConflictRecord, long: ConflictRecord): boolean {
-  const isPainted = (box: PlacedBox) =>
-    long.bboxes.some((other) => {
-      const edge = EDGE_SHARE * Math.min(box.height, box.width);
-      return (
-        other.pageNumber === box.pageNumber &&
-        other.x <= box.x + edge &&
-        other.y <= box.y + edge &&
-        rightOf(other) >= rightOf(box) - edge &&
-        bottomOf(other) >= bottomOf(box) - edge
-      );
-    });
-  return haveBoxes(short, long) && short.bboxes.every(isPainted);
+  return (
+    haveBoxes(short, long) && short.bboxes.every((box) => long.bboxes.some((mask) => isPainted(box, mask)))
+  );
 }
 
 export function doBoxesOverlap(a: ConflictRecord, b: ConflictRecord): boolean {

@@ -1,4 +1,6 @@
 // Carries out what the dialog asks for: here, in the whole document, or in the project.
+import { isBareRegion } from '#renderer/review/components/dialogs/ocr-correction-form.ts';
+import { isPainted } from '#renderer/review/model/entities/conflicts/page-records.ts';
 import {
   applyOcrTextCorrection,
   distinctCorrectionTexts,
@@ -81,7 +83,7 @@ export function useCorrections(
     });
   }
 
-  /** A text that runs over the end of a line gets its boxes on both, as long as it is the one that was drawn. */
+  /** A text that runs on beyond the drawn box gets boxes there too, as long as it is the one that was drawn. */
   async function withWrappedLines(text: string, boxes: ShapedBox[]): Promise<ShapedBox[]> {
     const [box] = boxes;
     if (boxes.length > 1 || box.shape === 'circle') return boxes;
@@ -91,7 +93,9 @@ export function useCorrections(
     const isDrawn = lines.some(
       (line) => line.pageNumber === box.pageNumber && intersectionArea(line, box) > 0,
     );
-    return lines.length > 1 && isDrawn ? lines.map((line) => ({ ...line, shape: 'rect' })) : boxes;
+    if (lines.length < 2 || !isDrawn) return boxes;
+    const beyond = lines.filter((line) => !isPainted(line, box));
+    return [box, ...beyond.map((line): ShapedBox => ({ ...line, shape: 'rect' }))];
   }
 
   async function drawnEntity(
@@ -100,8 +104,10 @@ export function useCorrections(
   ): Promise<IncomingEntity> {
     const wanted = { text: request.correctedText, type: request.targetType };
     const drawn = region.boxes.value;
-    if (form.directRegion)
-      return regionEntity(wanted, drawn, { label: nextManualRegionLabel(findings.entities.value) });
+    if (isBareRegion(form)) {
+      const label = nextManualRegionLabel(findings.entities.value);
+      return regionEntity({ ...wanted, type: 'other' }, drawn, { label });
+    }
     if (wanted.type === 'seal') return regionEntity(wanted, drawn);
     const boxes = wanted.type === 'other' ? drawn : await withWrappedLines(wanted.text, drawn);
     const isRead = props.pdfType !== 'text' && form.recognizedText !== '';
@@ -118,7 +124,7 @@ export function useCorrections(
     work: (form: CorrectionForm, request: OcrTextCorrectionRequest) => Promise<void>,
   ) {
     const form = region.form.value;
-    if (!form || form.loading || !(form.directRegion || form.correctedText.trim())) return;
+    if (!form || form.loading || !(isBareRegion(form) || form.correctedText.trim())) return;
     Object.assign(form, { loading: true, recognizing: false });
     try {
       await work(form, buildOcrTextCorrectionRequest(form));
@@ -130,8 +136,10 @@ export function useCorrections(
   }
 
   /** A mark has no text by which others could be found. */
-  const isOnlyHere = ({ scope, directRegion }: CorrectionForm) =>
-    scope === 'occurrence' || directRegion || (!!region.source.value && hasOnlyLabel(region.source.value));
+  const isOnlyHere = (form: CorrectionForm) =>
+    form.scope === 'occurrence' ||
+    isBareRegion(form) ||
+    (!!region.source.value && hasOnlyLabel(region.source.value));
 
   const projectHandlerFor = ({ scope }: CorrectionForm) =>
     scope === 'project' ? props.projectOcrTextCorrectionHandler : undefined;

@@ -12,8 +12,7 @@ import type {
   OcrTextCorrectionRequest,
 } from '#renderer/review/screen/view-contract.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
-import type { RegionReading } from '../read-region.ts';
-import { type DrawnShape, effectiveBox, type RegionContent, SEAL_TEXT } from './drawn-region.ts';
+import { type RegionContent, SEAL_TEXT } from './drawn-region.ts';
 
 export interface CorrectionForm extends RegionContent {
   mode: 'existing' | 'manual';
@@ -37,20 +36,20 @@ const EMPTY_FORM: CorrectionForm = {
   summary: null,
 };
 
-export function useRegionForm(read: (box: DrawnBox) => Promise<RegionReading | undefined>) {
+export function useRegionForm(readText: (box: DrawnBox) => Promise<string | undefined>) {
   const form = ref<CorrectionForm | null>(null);
   /** The finding that is being corrected. */
   const source = shallowRef<ReviewEntity>();
-  const shape = shallowRef<DrawnShape>();
+  const shape = shallowRef<ShapedBox>();
   /** Earlier pieces of the same finding, with what the dialog said about them. */
-  const pending = shallowRef<{ shapes: DrawnShape[]; content: RegionContent }>();
+  const pending = shallowRef<{ shapes: ShapedBox[]; content: RegionContent }>();
   let lastType = EMPTY_FORM.targetType;
 
-  const boxes = computed((): ShapedBox[] => {
-    const content = form.value ?? pending.value?.content;
-    const shapes = [...(pending.value?.shapes ?? []), ...(shape.value ? [shape.value] : [])];
-    return content ? shapes.map((one) => effectiveBox(one, content)) : [];
-  });
+  /** As the user drew them: beside the text that was read in one may stand what OCR can't read, such as a signature. */
+  const boxes = computed((): ShapedBox[] => [
+    ...(pending.value?.shapes ?? []),
+    ...(shape.value ? [shape.value] : []),
+  ]);
 
   function close(): void {
     form.value = null;
@@ -72,21 +71,21 @@ export function useRegionForm(read: (box: DrawnBox) => Promise<RegionReading | u
   /** @param typedAs The user will type a text of this type, so nothing is read. */
   async function openForRegion(drawn: DrawnBox, typedAs?: string): Promise<void> {
     const targetType = typedAs ?? lastType;
-    shape.value = { drawn };
+    const { page, ...box } = drawn;
+    shape.value = box;
     form.value = { ...EMPTY_FORM, targetType, ...pending.value?.content };
     const current = form.value;
     if (current.targetType === 'seal') current.correctedText = SEAL_TEXT;
     if (typedAs || current.targetType === 'seal' || current.directRegion) return;
     current.recognizing = true;
-    const reading = await read(drawn);
+    const read = await readText(drawn);
     if (form.value !== current || !current.recognizing) return;
     current.recognizing = false;
-    const text = reading?.text.replace(EDGE_PUNCTUATION, '');
+    const text = read?.replace(EDGE_PUNCTUATION, '');
     if (!text) return;
     current.recognizedText += text;
     current.correctedText += text;
     current.targetType = detectBestType(current.correctedText) ?? current.targetType;
-    shape.value = { drawn, textBox: reading?.box };
   }
 
   /** Whatever the user changes, a reading that comes later is dropped, and the last check no longer holds. */

@@ -69,7 +69,7 @@ export function useSelectionAdd(
     );
     return (
       readings
-        .map((reading) => reading?.text.trim() ?? '')
+        .map((reading) => reading?.trim() ?? '')
         .join('')
         .replace(/\s+/g, ' ') || text
     );

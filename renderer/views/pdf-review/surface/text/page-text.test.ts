@@ -53,7 +53,7 @@ test('a box around a word reads that word, whatever stands before it', () => {
     ['覃玉梅', 100, 120],
   ]);
   const [{ boxes }] = placesOnPage(page, '覃玉梅');
-  expect(textInBox(page, boxes[0])).toEqual({ text: '覃玉梅', box: boxes[0] });
+  expect(textInBox(page, boxes[0])).toBe('覃玉梅');
   expect(textInBox(page, { x: 100, y: 300, width: 50, height: 20 })).toBeNull();
 });
 

@@ -1,11 +1,9 @@
 // The text of one page with the place of each character, in page units. Selecting, searching and locating all
 // read it, so they agree with one another at every zoom and rotation.
 import { searchFormOf } from '#renderer/review/pages/search/find-hits.ts';
-import type { TextInBox } from '#renderer/review/pages/surface-contract.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { NAME_DOTS } from '#shared/entities/spelling.ts';
 import {
-  boundingBoxOfBoxes,
   boundsOfPoints,
   cornersOf,
   holdsCentre,
@@ -217,25 +215,18 @@ export function boxesOfSpan(page: PageText, span: TextSpan, pieces = piecesOfSpa
   return lines.map((line) => ({ ...line, pageNumber: page.pageNumber }));
 }
 
-/**
- * The characters whose middle lies in the box. Widths are worked out, so the place that is answered is never narrower
- * than what the box holds of their line.
- */
-export function textInBox({ pieces, pageNumber }: PageText, box: Rect): TextInBox | null {
+/** The characters whose middle lies in the box. */
+export function textInBox({ pieces }: PageText, box: Rect): string | null {
   let text = '';
-  const read: Rect[] = [];
   for (const piece of pieces) {
-    const shared = intersectionOf(rectOfPiece(piece), box);
     let from = 0;
-    for (const character of shared ? piece.text : '') {
+    for (const character of intersectionOf(rectOfPiece(piece), box) ? piece.text : '') {
       const place = rectOfPiece(piece, from, from + character.length);
       from += character.length;
-      if (!holdsCentre(box, place)) continue;
-      text += character;
-      if (character.trim()) read.push(place, shared!);
+      if (holdsCentre(box, place)) text += character;
     }
   }
-  return read.length > 0 ? { text: text.trim(), box: { ...boundingBoxOfBoxes(read), pageNumber } } : null;
+  return text.trim() || null;
 }
 
 const knownForms = new WeakMap<PageText, { form: string; offsets: number[] }>();
