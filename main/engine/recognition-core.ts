@@ -10,6 +10,8 @@ export interface RecognitionRequest {
   fileName: string;
   /** As the user confirmed it. */
   overrideDocType?: DocumentType;
+  /** For the text of a spreadsheet. */
+  isTable?: boolean;
   cancelSignal?: AbortSignal;
   onProgress?: NerProgressCallback;
 }
@@ -29,10 +31,10 @@ export class TextRecognitionCore {
   }
 
   async recognize(request: RecognitionRequest): Promise<RecognitionResult> {
-    const { text, fileName, overrideDocType, cancelSignal, onProgress } = request;
+    const { text, fileName, overrideDocType, isTable, cancelSignal, onProgress } = request;
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     const { strategy, detection } = this.router.selectStrategy(text, fileName, overrideDocType);
-    const context = { cancelSignal, onNerProgress: onProgress };
+    const context = { isTable, cancelSignal, onNerProgress: onProgress };
     const matches = strategy.processAsync
       ? await strategy.processAsync(text, context)
       : strategy.process(text, context);

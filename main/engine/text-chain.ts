@@ -76,6 +76,7 @@ export class TextCorePipeline {
       text,
       fileName,
       overrideDocType,
+      isTable,
       cancelSignal,
       onProgress,
     });

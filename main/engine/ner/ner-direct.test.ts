@@ -69,6 +69,15 @@ test.each([
   expect((await runNerDirectPass(text)).map(({ original }) => original)).toEqual([name]);
 });
 
+test.each(['Au-Yeung Ka-Wai', 'AU-YEUNG KA-WAI', '__MARTIN__', 'Schmidt2031-09-21'])(
+  'the model reads %s on the last line',
+  async (line) => {
+    const windows = useModel({});
+    await runNerDirectPass(`签字：\n${line}\nHT-20310507\n2031-09-21`);
+    expect(windows).toEqual([`签字：\n${line}`]);
+  },
+);
+
 test('a name in the overlap of two windows stands twice in the result and once in the progress', async () => {
   const windows = useModel({ name_cn: ['张三'] });
   const text = `${'甲'.repeat(420)}张三${'乙'.repeat(29)}`;

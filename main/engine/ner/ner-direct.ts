@@ -21,8 +21,11 @@ const CONTEXT_LENGTH = 20;
 export const NER_UNAVAILABLE_TEXT =
   'NER 直出初始化失败：已停止处理，避免在缺少人名/机构/地址识别结果时继续导出';
 
-/** A word in any script. 2031-09-21 and HT20310507 have none, and tables hold thousands of such. */
-const WORD = /\p{Script=Han}|(?<![\p{L}\d_-])\p{L}{2,}(?![\p{L}\d_-])/u;
+/**
+ * A word in any script: Au-Yeung, KA-WAI, also Schmidt2031-09-21. HT20310507 and 2031-09-21 have none, and tables hold
+ * thousands of such.
+ */
+const WORD = /\p{Script=Han}|\p{Lu}\p{Ll}|(?<![\p{L}\d_-])(?=[\p{L}_-]*\p{L}{2})[\p{L}_-]+(?![\p{L}\d_-])/u;
 export const mayHoldName = (text: string): boolean => WORD.test(text);
 
 function untilLastWord(text: string): string {

@@ -39,9 +39,13 @@ import {
 } from '../ner/ner-direct.ts';
 import { completeWrappedNames, startReadingWrappedNames } from '../ner/wrapped-names.ts';
 import { tellOfStage, withOrigins } from '../stages.ts';
-import { SpanIndex } from '../text/span-index.ts';
+import { placesOf, SpanIndex } from '../text/span-index.ts';
 
 export interface StrategyContext extends MustRedactOptions {
+  /** Of the document, whose pages are read one by one. */
+  totalPages?: number;
+  /** The text lists the cells of a spreadsheet. */
+  isTable?: boolean;
   cancelSignal?: AbortSignal;
   onNerProgress?: NerProgressCallback;
 }
@@ -91,13 +95,17 @@ export class BaseStrategy implements DetectionStrategy {
     // The model gets everything that it has to read first, and reads while the rules run.
     const { cancelSignal } = context;
     const reading = await startNerReading(text, undefined, cancelSignal);
-    const scanReading = await startNerReading(scan.text, windowsWorthReading(text, scan), cancelSignal);
+    const worthReading = windowsWorthReading(text, scan);
+    const scanReading = await startNerReading(scan.text, worthReading, cancelSignal);
+    const otherWindows = windowsWithOtherMarks(text, scan, worthReading, context);
+    const otherReading = await startNerReading(scan.text, otherWindows, cancelSignal);
     const wrappedNames = await startReadingWrappedNames(text, cancelSignal);
     const ruleMatches = await inTurns(findByRules(text, context), context);
     const stated = await inTurns(statedNamesWork(text, context), context);
     const seen = await readWithProgress(text, reading, ruleMatches, context.onNerProgress);
     const nerMatches = await completeWrappedNames(text, seen, wrappedNames);
     const scanMatches = await readScan(text, scan, scanReading, context);
+    const otherNames = await readScan(text, scan, otherReading, context);
     const all = tellOfStage('findByRulesAndModel', [], [...ruleMatches, ...nerMatches]);
     const found = tellOfStage(
       'deduplicateMatches',
@@ -105,7 +113,10 @@ export class BaseStrategy implements DetectionStrategy {
       joinCrossingAddresses(text, this.deduplicateMatches(all)),
     );
     const known = { scan, stated };
-    const matches = await inTurns(completeFindings(text, found, scanMatches, known, context), context);
+    const taken = placesOf([...found, ...scanMatches]);
+    // A second look at the same words adds names and changes none: of 红桃六OEM it may make OEM事业部.
+    const fromScan = [...scanMatches, ...otherNames.filter(({ position }) => !taken.overlaps(position))];
+    const matches = await inTurns(completeFindings(text, found, fromScan, known, context), context);
     const end = { processedTextEnd: text.length, totalTextLength: text.length };
     await report(context.onNerProgress, { matches, ...end });
     return matches;
@@ -319,7 +330,7 @@ async function readWithProgress(
   return matches;
 }
 
-/** 张 三, 建国路１２号, 华信 （集团）: the scan mends these. Full-width marks alone don't mislead the model. */
+/** 张 三, 建国路１２号, 华信 （集团）: the scan mends these. Full-width marks alone seldom mislead the model. */
 const MENDED_WORD =
   /[０-９Ａ-Ｚａ-ｚ＆]|[\p{L}()（）·][\p{Zs}\p{Cf}]{1,3}[\p{L}\d()（）·]|\d[\p{Zs}\p{Cf}]{1,3}\p{L}/u;
 
@@ -331,6 +342,28 @@ export function windowsWorthReading(text: string, scan: FormattingScan): number[
     if (start === end) return false;
     const input = inputSpan(scan, { start, end });
     return MENDED_WORD.test(text.slice(input.start, input.end));
+  });
+}
+
+/** So many characters the model reads once more within a second. */
+const SHORT_DOCUMENT = 40_000;
+
+/**
+ * The other windows in which the scan differs: there the model sees a name now and then that it has overlooked in the text. The cells
+ * of a table it knows only with their wide marks, and takes many a word for a name without them.
+ */
+function windowsWithOtherMarks(
+  text: string,
+  scan: FormattingScan,
+  read: readonly number[],
+  { totalPages = 1, isTable }: StrategyContext,
+): number[] {
+  if (!scan.changed || isTable || text.length * totalPages > SHORT_DOCUMENT) return [];
+  return nerWindowStarts(scan.text.length).filter((start) => {
+    const end = Math.min(scan.text.length, start + NER_WINDOW);
+    if (start === end || read.includes(start)) return false;
+    const input = inputSpan(scan, { start, end });
+    return scan.text.slice(start, end) !== text.slice(input.start, input.end);
   });
 }
 

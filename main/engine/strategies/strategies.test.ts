@@ -6,7 +6,7 @@ import type { NerClient, NerSpan } from '../ner/protocol.ts';
 import { GeneralStrategy } from '../rule-mode/strategies/general-strategy.ts';
 import { findLabeledNames } from '../rule-mode/strategies/labeled-names.ts';
 import { OfficialLetterStrategy } from '../rule-mode/strategies/official-letter-strategy.ts';
-import { BaseStrategy } from './base-strategy.ts';
+import { BaseStrategy, type StrategyContext } from './base-strategy.ts';
 
 afterEach(() => setNerService(undefined));
 
@@ -101,24 +101,37 @@ test('rules and model add up, and a listener sees each finding of the rules once
   expect(updates.at(-1)).toEqual({ matches, processedTextEnd: text.length, totalTextLength: text.length });
 });
 
-test('only where spacing and wide forms have changed words is a text read a second time', async () => {
+test('a short text is read a second time wherever its scan differs, a long one or a table where words do', async () => {
   const asked = useModel([['name_cn', '张三丰']]);
-  const plain = '甲，（乙）'.repeat(90);
   const strategy = new BaseStrategy();
-  await strategy.processAsync(plain);
-  expect(asked).toEqual([plain]);
-  for (const changed of ['华信 （集团）公司', '建国路１２号', '中山路 8号', '张\u200b三']) {
+  const plain = '甲，（乙）'.repeat(90);
+  const readings = async (text: string, context?: StrategyContext) => {
     asked.length = 0;
-    await strategy.processAsync(changed);
-    expect(asked, changed).toHaveLength(2);
-  }
-  asked.length = 0;
+    await strategy.processAsync(text, context);
+    return asked.length;
+  };
+  expect(await readings('甲'.repeat(450))).toBe(1);
+  expect(await readings(plain)).toBe(2);
+  expect(await readings(plain, { totalPages: 385 })).toBe(1);
+  expect(await readings(plain, { isTable: true })).toBe(1);
+  for (const changed of ['华信 （集团）公司', '建国路１２号', '中山路 8号', '张\u200b三'])
+    expect(await readings(changed, { isTable: true }), changed).toBe(2);
   const text = `${plain}张 三 丰签字`;
   const matches = await strategy.processAsync(text);
-  expect(asked).toHaveLength(3);
   expect(originals(matches)).toEqual(['张 三 丰']);
   const stopped = strategy.processAsync(text, { cancelSignal: AbortSignal.abort() });
   await expect(stopped).rejects.toMatchObject({ message: '识别已取消', code: 'TASK_CANCELLED' });
+});
+
+test('where only marks differ, the second reading adds names and changes none', async () => {
+  // What ends in a narrow mark stands in the scan only.
+  useModel([
+    ['org_name', '红桃六OEM'],
+    ['org_name', '红桃六OEM事业部,'],
+    ['name_cn', '李四,'],
+  ]);
+  const text = '由红桃六OEM事业部，与李四，签收';
+  expect(originals(await new BaseStrategy().processAsync(text))).toEqual(['红桃六OEM', '李四']);
 });
 
 test('a traditional text is read in the characters of rules and model, and answered in its own', async () => {

@@ -29,6 +29,7 @@ export type WatermarkSegmentCache = Map<string, PIIMatch[]>;
 async function detectStructuredPdfPage(
   run: TextPdfRun,
   page: PdfSourcePage,
+  totalPages: number,
   watermarks: WatermarkSegmentCache,
 ): Promise<PIIMatch[]> {
   const { text, sourceSegments, pageNumber } = page;
@@ -39,7 +40,7 @@ async function detectStructuredPdfPage(
     if (segment.text.trim() === '') continue;
     throwIfCancelled(run);
     const source = { pdfSourceVersion: PDF_SOURCE_PIPELINE_VERSION, pdfSourceRole: segment.role };
-    for (const found of await detectSegment(run, segment, pageNumber, watermarks)) {
+    for (const found of await detectSegment(run, segment, { pageNumber, totalPages }, watermarks)) {
       const match = shiftMatch(found, segment.start);
       // A watermark's findings may come from another page.
       const page = match.pageNumber === undefined ? {} : { pageNumber };
@@ -81,7 +82,7 @@ function recognizedTextOf({ text }: PdfSourcePage, lines: readonly TextSpan[]): 
 async function detectSegment(
   run: TextPdfRun,
   { role, text }: PdfSourceSegment,
-  pageNumber: number,
+  place: { pageNumber: number; totalPages: number },
   watermarks: WatermarkSegmentCache,
 ): Promise<PIIMatch[]> {
   const { engine, fileName, options } = run;
@@ -90,7 +91,7 @@ async function detectSegment(
   const earlier = key && watermarks.get(key);
   if (earlier) return earlier;
   const found = await runStrategy(run, strategy, text, {
-    pageNumber,
+    ...place,
     canJoinStructuredValue: (start, end) => start >= 0 && end <= text.length,
   });
   const known = engine.applyLearnedWhitelist(text, found);
@@ -121,7 +122,7 @@ export class PageDetection {
     throwIfCancelled(this.#run);
     const before = this.#lastPage;
     const search = Promise.all([
-      detectStructuredPdfPage(this.#run, page, this.#watermarks),
+      detectStructuredPdfPage(this.#run, page, reading.pageCount, this.#watermarks),
       searchTables(this.#run, this.#tables, page, reading.offset),
     ]);
     this.#lastPage = Promise.all([search, before]).then(([[found]]) => this.#handOver(page, reading, found));
