@@ -3,13 +3,19 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { degrees, PDFDocument } from '@cantoo/pdf-lib';
+import {
+  degrees,
+  PDFDocument,
+  setCharacterSqueeze,
+  setTextRenderingMode,
+  TextRenderingMode,
+} from '@cantoo/pdf-lib';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { startTestApp, type TestApp } from './app.ts';
 import { entriesWith, makeDocx } from './helpers/documents/docx-fixtures.ts';
-import { drawChinese, makePdf, type PdfTools } from './helpers/documents/pdf-fixtures.ts';
+import { drawChinese, embedChineseFont, makePdf, type PdfTools } from './helpers/documents/pdf-fixtures.ts';
 import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { type User, userOf } from './helpers/user.ts';
@@ -200,6 +206,40 @@ test('a scan is turned, saved and opened again with its boxes and its recognised
   await user.presses('确认导出');
   await user.sees('导出成功');
   for (const [at, onPage] of masks.entries()) await expectPaintedAs(masked, at + 1, onPage);
+});
+
+test('what is added to a scan with an invisible text is masked as high as it is printed', async () => {
+  const sheet = { width: 1200, height: 1600 };
+  const lines = PAGES[0].map((text, at) => ({ text, x: 160, y: 240 + 80 * at, size: 32 }));
+  const { png, characters } = drawTextPicture(sheet, lines);
+  const scan = await makePdf(async (tools) => {
+    const { document, page } = tools;
+    page.drawImage(await document.embedPng(png), page.getSize());
+    // As scanners lay it: smaller than the print, and too low.
+    const share = 0.85;
+    page.pushOperators(setTextRenderingMode(TextRenderingMode.Invisible), setCharacterSqueeze(100 / share));
+    const layer = { ...tools, chinese: embedChineseFont(document, 750) };
+    for (const { text, x, y, size } of lines)
+      drawChinese(layer, text, { x: x / 2, y: (sheet.height - y) / 2 - 1, size: (share * size) / 2 });
+  });
+  writeFileSync(pathOf('可搜索.pdf'), scan);
+  await reviews(pathOf('可搜索.pdf'));
+  await user.addsText('按期支付');
+  await user.selects('并无异议');
+  await app.page.keyboard.press('Enter');
+  await user.presses('脱敏设置并预览');
+  await expect.poll(async () => (await previewedMasks(1)).length).toBe(4);
+  const masks = await previewedMasks(1);
+  const isOpen = ({ x, y, width, height }: Rect) =>
+    !masks.some(
+      (mask) =>
+        mask.x * sheet.width <= x &&
+        mask.y * sheet.height <= y &&
+        (mask.x + mask.width) * sheet.width >= x + width &&
+        (mask.y + mask.height) * sheet.height >= y + height,
+    );
+  const open = characters[3].filter(isOpen).map(({ char }) => char);
+  expect(open.join('')).toBe('双方约定租金，。');
 });
 
 test('a text PDF and a scan leave in a batch with a Word file', async () => {

@@ -53,6 +53,7 @@ function plainLines(lines: unknown, withoutConfidence: { confidence?: number }):
       bbox: { x: numeric(x), y: numeric(y), width: numeric(width), height: numeric(height) },
       ...(Number.isFinite(confidence) ? { confidence } : withoutConfidence),
       ...(charBoxes.length > 0 && { charBoxes }),
+      ...(line.isPrint === true && { isPrint: true }),
     };
   });
 }

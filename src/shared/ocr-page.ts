@@ -7,6 +7,8 @@ export interface OcrPageLine {
   confidence?: number;
   bbox?: Rect;
   charBoxes?: SourceCharBox[];
+  /** It stands in a picture of its page, and its characters as they are printed there. */
+  isPrint?: boolean;
 }
 
 export interface PlacedOcrLine extends OcrPageLine {

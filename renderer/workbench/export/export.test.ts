@@ -16,6 +16,7 @@ import { NOTHING_READ } from '../documents/page-reading.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { entityStatsOf, tokenCollisionsOf } from '../kinds/export/export-plan.ts';
+import { getItemEntities } from '../kinds/item-facts.ts';
 import { emptyPageDraft } from '../kinds/pages/page-kind.ts';
 import { useLeaving } from '../review-file/leaving.ts';
 import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
@@ -525,6 +526,21 @@ describe('a batch', () => {
     expect(page.calls(APPLY)[0].matches).toHaveLength(5);
     await useExportResult().close();
     expect([useExportResult().result, useDocuments().batchItems.length]).toEqual([null, 2]);
+  });
+
+  test('offers to read the pictures of its Word files, and what is found there is looked at first', async () => {
+    const { page, items, exporting } = start(['a.docx', 'b.docx'], { [APPLY]: () => written() });
+    items[1].docxImageScan = { ...items[1].docxImageScan, count: 1 };
+    await exporting.requestExport();
+    const asked = exporting.runBatchExport();
+    await expect.poll(() => useConfirmStore().active?.confirmText).toBe('尝试识别');
+    useConfirmStore().confirm();
+    const reading = await page.next('desensitization:recognize-docx-images');
+    expect(reading.request.fileName).toBe('b.docx');
+    reading.answer({ success: true, matches: [found('借款', 'other')], ocrImageInfos: [] } as never);
+    await asked;
+    expect(page.toasts()).toContain('审查内容已更新，请核对新的导出范围后再次确认');
+    expect([page.calls(APPLY), getItemEntities(items[1]).length]).toEqual([[], 5]);
   });
 
   test('that outlives its review shows no result over the next one', async () => {

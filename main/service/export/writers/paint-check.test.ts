@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import { maskTextCopy, withUnmarkedPlaces } from './confirmed-texts.ts';
@@ -86,6 +87,15 @@ it.each<[string, string[], PageBox[], PageBox[], PageBox[], number | undefined]>
   const check = await checkPaint(taskWith(), documentOf(...texts), [finding('李敏霞')], () => kept);
   expect(check.findOpen(1, SIZE, painted)).toEqual(open);
   expect(check.result.addedMasks).toBe(addedMasks);
+});
+
+it('paints over the heads of recognised characters too', async () => {
+  const document = documentOf('李敏霞付款');
+  const charBoxes = [...'李敏霞付款'].map((char, index) => ({ char, bbox: cornersOf(at(10 * index, 10)) }));
+  Object.assign(document.units[0], { quality: { source: 'ocr' }, structure: { pdf: { charBoxes } } });
+  const check = await checkPaint(taskWith(), document, [finding('李敏霞')], () => []);
+  expect(check.findOpen(1, SIZE, [at(0, 30, { y: 102 })])).toEqual([at(0, 30)]);
+  expect(check.findOpen(1, SIZE, [at(0, 30)])).toEqual([]);
 });
 
 it('paints over both parts of a text that a page end divides, each on its own page', async () => {

@@ -33,7 +33,7 @@ const UNPAINTED_ROLES: readonly unknown[] = ['annotation', 'watermark'];
 const CHARACTER = /[\p{L}\p{N}]/u;
 /** From the middle of a character, in shares of its size. Boxes are measured that exactly. */
 const INNER_POINTS = [-0.3, 0.3].flatMap((x) => [-0.3, 0.3].map((y): Point => [x, y]));
-/** Its head alone tells who is meant. Recognition leaves room above it. */
+/** Its head alone tells who is meant. In a picture recognition leaves room above it. */
 const HEAD = 0.45;
 /** A 1 leaves more of its box free, and the masks of a picture end where its ink does. */
 const NARROW = { mostWidth: 0.7, inner: 0.6 };
@@ -128,7 +128,7 @@ class PaintCheck {
     return places.flatMap(({ place, lines }) => {
       const rects = lines.flatMap((line) => characterRects(line, place));
       const characters = rects.map((rect) => scaleRect(rect, across, down));
-      const isExact = lines.every(({ unit }) => unit.quality?.source === 'native_text');
+      const isExact = lines.every(({ unit }) => unit.structure?.pdf);
       const covered = characters.filter((rect) => isPainted(rect, painted, isExact)).length;
       const isOpen = place.isPiece ? covered > 0 : true;
       if (!isOpen || characters.some(isKept)) return [];

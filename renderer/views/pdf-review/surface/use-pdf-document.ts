@@ -15,6 +15,7 @@ import type { PageWatermarkFingerprint } from '#shared/pdf/source-page.ts';
 import { openPdfFile, type PdfFile } from './pdf-file.ts';
 import { DocumentText } from './text/document-text.ts';
 import { ocrPageText, type PageText } from './text/page-text.ts';
+import { withPrintPlaces } from './text/print-places.ts';
 import { measureText } from './text/text-layer.ts';
 
 const SLOW_FROM_MS = 15_000;
@@ -93,7 +94,10 @@ export function usePdfDocument(props: Readonly<PdfSurfaceProps>) {
   }
 
   const text = new DocumentText({
-    read: async (page) => file.value!.text(page, await watermarkOf(page).catch(() => undefined)),
+    async read(page) {
+      const own = await file.value!.text(page, await watermarkOf(page).catch(() => undefined));
+      return withPrintPlaces(own, () => props.ocrSource.keptOcrPages);
+    },
     versionOf: watermarkKeyOf,
     onGarbled(page) {
       if (!garbledPages.value.includes(page))

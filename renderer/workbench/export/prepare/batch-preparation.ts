@@ -1,9 +1,12 @@
 // What is asked before a batch is written, by the user or for an outside assistant.
 
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
+import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
+import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { usePasswordGate } from '#renderer/workbench/documents/password-gate.ts';
+import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { tokenCollisionsOf } from '#renderer/workbench/kinds/export/export-plan.ts';
 import { type HandOver, prepareHandOver } from '../hand-over/hand-over.ts';
 import { useBatchSettings } from '../settings/batch-settings.ts';
@@ -50,11 +53,22 @@ async function confirmPlans(stage: Stage, confirmed: readonly ConfirmedDocument[
   return stage('等待设置加密密码', 'user', hasPassword);
 }
 
+/** False also when something was found in them: the user looks at it first. */
+async function settlePictures(stage: Stage, items: readonly BatchItem[]): Promise<boolean> {
+  const ask = () => confirmUnrecognizedImages(items, true);
+  const answer = await stage('等待图片识别提示确认', 'user', ask);
+  if (answer !== 'read') return answer;
+  for (const item of items.filter((one) => kindOf(one).unreadPictures(one) > 0))
+    await stage('正在识别图片文字', 'work', () => useFurtherRecognition().recognizeDocxImages(item));
+  // Some may still be unread.
+  return (await settlePictures(stage, items)) && useBatchSettings().checkSelection();
+}
+
 export async function prepareBatch(stage: Stage): Promise<PreparedBatch | null> {
   const batch = useBatchSettings();
   const items = batch.selection;
   if (!(await stage('检查审查结果', 'work', batch.checkSelection))) return null;
-  if (!(await stage('等待图片识别提示确认', 'user', () => confirmUnrecognizedImages(items)))) return null;
+  if (!(await settlePictures(stage, items))) return null;
   const isSettled =
     (await useReadableTexts().settleReadableTexts(stage, items, true)) &&
     (await stage('等待遗漏确认', 'user', () => confirmUnexaminedDocuments(items, true)));

@@ -14,7 +14,11 @@ import { useUnlocatedGate } from './unlocated-gate.ts';
 
 const LISTED_COLLISIONS = 3;
 
-export async function confirmUnrecognizedImages(items: readonly BatchItem[]): Promise<boolean> {
+/** @param offersReading For documents that came up without that offer: "read" is to have them read first. */
+export async function confirmUnrecognizedImages(
+  items: readonly BatchItem[],
+  offersReading = false,
+): Promise<boolean | 'read'> {
   const counts = items.map((item) => kindOf(item).unreadPictures(item)).filter((count) => count > 0);
   if (counts.length === 0) return true;
   const count = counts.reduce((sum, own) => sum + own, 0);
@@ -22,11 +26,11 @@ export async function confirmUnrecognizedImages(items: readonly BatchItem[]): Pr
   const answer = await useConfirmStore().open({
     title: '图片内容尚未识别',
     description: `${subject}包含 ${count} 张图片。当前导出将主要基于正文审查结果处理，图片中的文字可能未被覆盖。若图片可能包含敏感信息，建议先尝试识别图片文字，或导出后人工复核图片区域。`,
-    confirmText: '继续导出',
+    ...(offersReading ? { confirmText: '尝试识别', extraText: '继续导出' } : { confirmText: '继续导出' }),
     cancelText: '返回审查',
     variant: 'warning',
   });
-  return answer === true;
+  return answer === 'extra' || (answer && offersReading ? 'read' : answer);
 }
 
 /** The export takes the text that was reviewed, which need not be what the user has in his folder by now. */

@@ -3,8 +3,10 @@ import { remainingPageNumbers } from '#renderer/review/pages/geometry/page-numbe
 import type { MetricsByPage, PageMetrics, TextPlace } from '#renderer/review/pages/surface-contract.ts';
 import { openPdfFile } from '#renderer/views/pdf-review/surface/pdf-file.ts';
 import { DocumentText } from '#renderer/views/pdf-review/surface/text/document-text.ts';
+import { withPrintPlaces } from '#renderer/views/pdf-review/surface/text/print-places.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { readItemSource } from '#renderer/workbench/documents/source-bytes.ts';
+import { keptOcrPagesOf } from '../pages/kept-ocr-pages.ts';
 
 export interface SearchedPages {
   metrics: MetricsByPage;
@@ -40,7 +42,7 @@ export async function openPdfTextLayer(
           watermarks && (watermarks.get(pageNumber) ?? (await file.findWatermark(pageNumber)));
         const read = await file.text(pageNumber, watermark);
         file.release(pageNumber);
-        return read;
+        return withPrintPlaces(read, () => keptOcrPagesOf(item));
       },
       versionOf: () => '',
       onGarbled: (pageNumber) => garbledPages.push(pageNumber),

@@ -198,7 +198,13 @@ function toOcrPage(page: PdfSourcePage, { rotation, lines: read, pictures }: Pag
     const charBoxes =
       block.sourceCharBoxes ?? (isTurned ? glyphBoxes(block) : isMixed ? ownCharBoxes(block) : []);
     const confidence = (block.qualitySource === 'ocr' && confidences.get(text)) || 1;
-    return { text, confidence, bbox: { x, y, width, height }, ...(charBoxes.length > 0 && { charBoxes }) };
+    // Over text of the file's own it is a second reading, and the file knows better where that stands.
+    const isPrint = block.qualitySource === 'ocr' && block.sourceRole === 'body';
+    return {
+      ...{ text, confidence, bbox: { x, y, width, height } },
+      ...(charBoxes.length > 0 && { charBoxes }),
+      ...(isPrint && { isPrint }),
+    };
   });
   return {
     pageNumber,

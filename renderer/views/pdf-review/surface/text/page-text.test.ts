@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { cornersOf, unionRect } from '#shared/geometry/box-math.ts';
+import type { OcrPage } from '#shared/ocr-page.ts';
 import { DocumentText } from './document-text.ts';
 import { hasBodyText, isHeaderFooterPiece } from './header-footer.ts';
 import { placesOnPage } from './locate-text.ts';
 import { nativePageText, ocrPageText, textInBox } from './page-text.ts';
+import { withPrintPlaces } from './print-places.ts';
 import { refineEntityBoxFromTextLayer } from './refine-boxes.ts';
 
 const PAGE = { width: 600, height: 800, transform: [1, 0, 0, -1, 0, 800] };
@@ -39,6 +41,33 @@ test('a hit stands on its characters among digits, and has a box for each line',
   ]);
   expect(placesOnPage(page, '(京)')[0].boxes).toMatchObject([near(140, 100, 30)]);
   expect(placesOnPage(page, '张三 丰')[0].boxes).toMatchObject([near(170, 100, 40), near(100, 120, 10)]);
+});
+
+test('an invisible text stands where it is printed, and text that is seen where the file has it', () => {
+  const printed = (text: string, x: number, top: number, isPrint: boolean) => ({
+    ...{ text, isPrint },
+    charBoxes: [...text].map((char, at) => ({
+      char,
+      bbox: cornersOf({ x: 2 * (x + 8 * at), y: 2 * top, width: 16, height: 28 }),
+    })),
+  });
+  const lines = [printed('张三与张三到庭', 100, 97, true), printed('李四', 100, 117, false)];
+  const own = pageOf([
+    ['张三 与张三到庭', 100, 100],
+    ['李四', 100, 120],
+  ]);
+  let read: OcrPage[] = [];
+  const page = withPrintPlaces(own, () => read);
+  const boxesOf = (text: string) => placesOnPage(page, text).flatMap(({ boxes }) => boxes);
+  expect(boxesOf('张三')).toMatchObject([near(100, 100, 20), near(135, 100, 20)]);
+  // It may be shown before it is recognised.
+  read = [{ pageNumber: 1, pageWidth: 2 * PAGE.width, pageHeight: 2 * PAGE.height, lines }];
+  const high = { height: expect.closeTo(14) };
+  expect(boxesOf('张三')).toMatchObject([
+    { ...near(100, 97, 16), ...high },
+    { ...near(124, 97, 16), ...high },
+  ]);
+  expect(boxesOf('李四')).toMatchObject([near(100, 120, 20)]);
 });
 
 test('a mask reaches below the tails of what it covers', () => {

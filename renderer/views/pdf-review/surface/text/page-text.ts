@@ -46,6 +46,8 @@ export interface TextPiece {
   fontFamily: string;
   /** Of a text that was drawn: how much of the unit square lies below its baseline. */
   descent?: number;
+  /** Where a stretch of it is printed, when the piece itself lies unseen over a scan. */
+  printAt?(from: number, to: number): Rect | undefined;
 }
 
 export interface PageText {
@@ -171,7 +173,10 @@ export function ocrPageText(read: OcrPage, size: Size, measure: MeasureText): Pa
   return { pageNumber: read.pageNumber, size, source: 'ocr', ...joined(pieces) };
 }
 
-export function rectOfPiece({ matrix, edges, text, descent }: TextPiece, from = 0, to = text.length): Rect {
+export function rectOfPiece(piece: TextPiece, from = 0, to = piece.text.length): Rect {
+  const { matrix, edges, text, descent } = piece;
+  const print = piece.printAt?.(from, to);
+  if (print) return print;
   const part = { x: edges[from], y: 0, width: edges[to] - edges[from], height: 1 };
   if (descent !== undefined) {
     const { before, behind, below } = inkReachOf(text.slice(from, to));
