@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { foldedText } from '#main/office/reading/folded-text.ts';
 import { searchOcrPages } from '#main/service/review/ocr-text-search.ts';
-import { auditComparisonForm } from '#renderer/review/model/entities/audit-text.ts';
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { mergePseudonymEntries } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import { searchFormOf } from '#renderer/review/pages/search/find-hits.ts';
@@ -20,8 +19,7 @@ const bbox = { x: 0, y: 0, width: 40, height: 10 };
 const page = { pageNumber: 1, pageWidth: 100, pageHeight: 100, lines: [{ text: WRITTEN, bbox }] };
 
 test.each<[where: string, isSame: boolean]>([
-  ['the lists', normalizeRuleMatchText(WRITTEN) === NAME],
-  ['the question before an export', auditComparisonForm(WRITTEN) === NAME],
+  ['the lists and the question before an export', normalizeRuleMatchText(WRITTEN) === NAME],
   ['the search of pages', searchFormOf(WRITTEN) === NAME],
   ['the search of scans', searchOcrPages([page as never], NAME).length === 1],
   ['the search of tables', collectExcelSearchMatches(book, [], NAME).length === 1],

@@ -28,3 +28,13 @@ test.each<[string, DocxContent, DocxContent, string[]]>([
   const left = findUnmaskedFindings(makeDocx(output), readAllowances(makeDocx(input), [NAME]));
   expect(left.map(({ place }) => place)).toEqual(places);
 });
+
+test.each([
+  ['left in capitals where nobody sees it', [], ['hidden']],
+  ['kept in capitals by the user', ['HOLDING LUMORA'], []],
+])('a confirmed Latin name, %s', (_, others, places) => {
+  const finding = { type: 'org_name', text: 'Holding Lumora', replacement: '*', region: 'body' };
+  const allowances = readAllowances(makeDocx({ body: [finding.text, ...others] }), [finding]);
+  const output = makeDocx({ body: ['*', ...others], parts: { 'x/y.xml': '<a>HOLDING LUMORA</a>' } });
+  expect(findUnmaskedFindings(output, allowances).map(({ place }) => place)).toEqual(places);
+});

@@ -34,6 +34,9 @@ const UNSHOWN = new Set(['Fallback', 'del', 'moveFrom', 'rt']);
 const SHORT_ASCII = /^[\0-\x7f]{0,10}$/;
 const FONT_PART = /(?:fontTable|theme\d*)\.xml$/i;
 
+/** The title ACME LIMITED tells who Acme Limited is. */
+const comparedForm = (text: string) => foldedText(text).toLowerCase();
+
 /** How often the copy may still show one text. */
 export interface TextAllowance {
   type: string;
@@ -95,7 +98,7 @@ export function findUnmaskedInText(
 ): UnmaskedFinding[] {
   const groups = groupByText(findings.filter(({ region }) => placeOf(region)));
   const texts = [...groups.keys()];
-  const [before, after] = [input, output].map((text) => countPatternOccurrences(foldedText(text), texts));
+  const [before, after] = [input, output].map((text) => countPatternOccurrences(comparedForm(text), texts));
   const inReplacements = countInReplacements(findings, texts);
   return [...groups].flatMap(([folded, group]): UnmaskedFinding[] => {
     const kept = Math.max(0, (before.get(folded) ?? 0) - group.length);
@@ -106,14 +109,14 @@ export function findUnmaskedInText(
 
 /** 001 in 【姓名001】 is no remainder of a finding 001. */
 function countInReplacements(findings: readonly ConfirmedFinding[], texts: readonly string[]) {
-  const written = findings.map(({ replacement }) => foldedText(replacement)).join(APART);
+  const written = findings.map(({ replacement }) => comparedForm(replacement)).join(APART);
   return countPatternOccurrences(written, texts);
 }
 
 function groupByText(findings: readonly ConfirmedFinding[]): Map<string, ConfirmedFinding[]> {
   const groups = new Map<string, ConfirmedFinding[]>();
   for (const finding of findings) {
-    const folded = foldedText(finding.text);
+    const folded = comparedForm(finding.text);
     const group = groups.get(folded);
     if (group) group.push(finding);
     else if (folded) groups.set(folded, [finding]);
@@ -151,7 +154,7 @@ function countByPlace(
       const parts = (pieces.get(place) ?? []).map((part) =>
         acrossParagraphs ? part.replaceAll(APART, '') : part,
       );
-      counts.set(key, countPatternOccurrences(foldedText(parts.join(APART)), texts));
+      counts.set(key, countPatternOccurrences(comparedForm(parts.join(APART)), texts));
     }
     return counts.get(key)?.get(text) ?? 0;
   };

@@ -3,12 +3,12 @@
 
 import type { OcrSearchHit } from '#bridge/contract/image-review.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
-import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point } from '#shared/geometry/boxes.ts';
 import { isWideChar } from '#shared/geometry/char-ranges.ts';
 import { type OcrPageLine, readingDirectionOf } from '#shared/ocr-page.ts';
 import { UNSEEN } from '#shared/unseen.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 
 const BLANK = new RegExp(`[\\s${UNSEEN}]`);
 
@@ -23,10 +23,8 @@ interface SearchText {
   places: number[];
 }
 
-function fold(character: string): string {
-  const narrow = foldFullWidth(character);
-  return narrow === '。' ? '.' : narrow.toLowerCase();
-}
+/** Empty for a blank. */
+const fold = (character: string): string => (character === '。' ? '.' : normalizeRuleMatchText(character));
 
 function toSearchText(characters: Iterable<string>): SearchText {
   const places: number[] = [];
@@ -34,7 +32,6 @@ function toSearchText(characters: Iterable<string>): SearchText {
   let place = 0;
   for (const part of characters) {
     for (const character of part) {
-      if (BLANK.test(character)) continue;
       const folded = fold(character);
       text += folded;
       // A character outside the basic plane takes two code units.

@@ -197,21 +197,32 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     });
   }
 
-  /** For texts that were to stay readable and no longer are; all else stays as it is. Answers how many were added. */
+  /**
+   * For texts that a list no longer leaves readable or masks; all else stays as it is. Answers how many were added.
+   * @param replaced The ids of findings that give way to what is found, or to nothing.
+   */
   async function findAgain(
     item: BatchItem,
-    types: readonly string[],
+    types: readonly string[] | 'all',
     isWanted: (match: PIIMatch) => boolean,
     stopped: AbortSignal,
+    replaced: ReadonlySet<string>,
   ): Promise<number> {
     const searched = scope.searchedTypesOf(item);
-    const ids = searched.filter((id) => types.some((type) => choiceOfType(type) === id));
-    if (ids.length === 0) return 0;
+    const ids =
+      types === 'all' ? searched : searched.filter((id) => types.some((type) => choiceOfType(type) === id));
+    if (ids.length + replaced.size === 0) return 0;
     await running.get(item)?.ended.catch(() => {});
     const before = liveEntitiesOf(item).length;
     await begin(item, async (signal) => {
-      const matches = await detectIncrementalTypes(item, ids, AbortSignal.any([signal, stopped]));
+      const matches =
+        ids.length > 0 ? await detectIncrementalTypes(item, ids, AbortSignal.any([signal, stopped])) : [];
       const wanted = matches.filter(isWanted);
+      if (replaced.size > 0)
+        review.editFindings(item, (draft) => ({
+          ...draft,
+          entities: draft.entities.filter((entity) => !replaced.has(entity.id) || isDecidedEntity(entity)),
+        }));
       if (wanted.length > 0) review.takeFindings(item, wanted);
     });
     return liveEntitiesOf(item).length - before;

@@ -249,6 +249,60 @@ test('what detection left readable for a white list is masked when the list no l
   expect([live(word), live(other)]).toEqual([['name_cn 王丽华'], []]);
 });
 
+test('a list reaches the pages that are left out, which may come back', async () => {
+  const hitOn = (pageNumber: number) => ({
+    ...{ pageNumber, x: 10, y: 10, width: 40, height: 10, matchedLine: '青藤橙禾' },
+    ...{ matchedLineSearchStart: 0, matchedLineSearchEnd: 4, ocrImageWidth: 100, ocrImageHeight: 100 },
+  });
+  startPage({
+    'desensitization:read-source': () => ({ success: false, error: '' }) as never,
+    'image-review:batch-search': () =>
+      ({ success: true, results: [hitOn(1), hitOn(2)], checkedPageNumbers: [1, 2] }) as never,
+  });
+  const pages = [1, 2].map((pageNumber) => ({ pageNumber, width: 100, height: 100 }));
+  const scan = add('扫描.pdf', 'pdf', {
+    documentText: '青藤橙禾\n青藤橙禾',
+    canonicalDocument: { pages, units: [] } as unknown as BatchItem['canonicalDocument'],
+  });
+  scan.pages = { ...scan.pages, pdfType: 'scanned', totalPages: 2 };
+  const remove = (deletedPageNumbers: number[]) =>
+    useActiveReview().editReview(scan, (draft) => ({ ...draft, deletedPageNumbers }) as typeof draft);
+  remove([2]);
+  await useRuleSetInReview().use(ruleSet(['forceDetect', 'other', '青藤橙禾']));
+  expect([scan.reviewDraft, getItemEntities(scan)]).toMatchObject([
+    { deletedPageNumbers: [2] },
+    [{ pageNumber: 1 }],
+  ]);
+  remove([]);
+  expect(getItemEntities(scan)).toMatchObject([{ pageNumber: 1 }, { pageNumber: 2 }]);
+});
+
+test('what a black list masked before its review was opened again stays masked only where detection finds it too', async () => {
+  const page = startPage();
+  const text = '王建国与李秀英的协议已归档，经办：青藤-橙禾';
+  const names = ['王建国', '李秀英'].map((name) => found(text, name, 'name_cn'));
+  const listed = ['王建国与李秀英的协议', '青藤-橙禾'];
+  const black = ruleSet(['forceDetect', 'other', listed[0]], ['forceDetect', 'other', listed[1]]);
+  useReviewRules().pick(black);
+  const byList = listed.map((pattern): PIIMatch => {
+    const meta = { ruleTrace: [{ ruleId: '0', action: 'forceDetect' }] };
+    return { ...found(text, pattern, 'other'), meta: meta as unknown as PIIMatch['meta'] };
+  });
+  const word = add('归档.docx', 'docx', { documentText: text }, byList);
+  const search = async (answered: boolean) => {
+    const stopped = useRuleSetInReview().use(null);
+    const { answer } = await page.next('desensitization:detect-only');
+    const result = { fileName: '', originalText: text, ocrImageInfos: [], markdownBlockers: [] };
+    const failure = { success: false, error: '无法读取', fileName: '' };
+    answer((answered ? { success: true, matches: names, ...result } : failure) as never);
+    return stopped;
+  };
+  await search(false);
+  expect(live(word)).toEqual(listed.map((pattern) => `other ${pattern}`).sort());
+  await search(true);
+  expect(live(word)).toEqual(['name_cn 李秀英', 'name_cn 王建国']);
+});
+
 test.each<
   [
     now: string,

@@ -16,7 +16,13 @@ import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { loadExcelDocument } from '../kinds/tables/table-session.ts';
 import { isReviewed } from '../unified/audit/document-edits.ts';
-import { imposeRuleSet, isListedIn, releasedEntries } from '../unified/audit/rule-set-edits.ts';
+import {
+  formerlyListed,
+  formerTextTest,
+  imposeRuleSet,
+  isListedIn,
+  releasedEntries,
+} from '../unified/audit/rule-set-edits.ts';
 import { useMappingSync } from '../unified/mapping-sync.ts';
 import { useProjectNotice } from '../unified/project-notice.ts';
 import { useFurtherRecognition } from './further-recognition.ts';
@@ -85,13 +91,27 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
    * list leaves out of a document is known, as long as that reads the same.
    */
   const settled = new WeakMap<BatchItem, string>();
-  const releasedIn = (item: BatchItem) =>
-    settled.get(item) === item.documentText ? [] : releasedEntries(item, earlier, rules.inForce);
+  const unsettledListsOf = (item: BatchItem) => (settled.get(item) === item.documentText ? [] : earlier);
 
-  /** Answers how many places are masked again that an earlier list left readable. */
-  function maskReleased(item: BatchItem, entries: readonly RuleEntryV1[], signal: AbortSignal) {
-    const types = entries.map(({ entityType }) => entityType);
-    return further.findAgain(item, types, (match) => isListedIn(entries, match), signal);
+  /**
+   * What an earlier list left readable or masked is as detection alone would have it. Answers how many more places are
+   * masked then.
+   */
+  function findWithoutLists(
+    item: BatchItem,
+    released: readonly RuleEntryV1[],
+    former: ReturnType<typeof formerlyListed>,
+    signal: AbortSignal,
+  ) {
+    const types = released.map(({ entityType }) => entityType);
+    const isFormer = formerTextTest(former);
+    return further.findAgain(
+      item,
+      former.length > 0 ? 'all' : types,
+      (match) => isListedIn(released, match) || isFormer(match),
+      signal,
+      new Set(former.map(({ id }) => id)),
+    );
   }
 
   /** Answers nothing when another list was picked meanwhile, or the review has ended. */
@@ -122,20 +142,27 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
       total.released += effect.released;
       if (effect.unplaced.length > 0) unplaced.push(`${item.file.name}：${effect.unplaced.join('、')}`);
       if (signal.aborted) return null;
-      const released = releasedIn(item);
-      if (released.length > 0 && isSpreadsheet(item)) {
-        readAgain(item);
-        total.readAgain++;
-      } else if (released.length > 0) {
-        const found = await maskReleased(item, released, signal).catch(() => null);
-        if (signal.aborted) return null;
-        if (found === null) {
-          unplaced.push(`${item.file.name}：原白名单内容未能重新识别`);
+      const lists = unsettledListsOf(item);
+      const released = releasedEntries(item, lists, rules.inForce);
+      const former = formerlyListed(item, lists, rules.inForce);
+      if (released.length + former.length > 0) {
+        if (isSpreadsheet(item)) {
+          readAgain(item);
+          total.readAgain++;
           continue;
         }
-        total.masked += found;
+        const found = await findWithoutLists(item, released, former, signal).catch(() => null);
+        if (signal.aborted) return null;
+        if (found === null) {
+          unplaced.push(`${item.file.name}：原名单内容未能重新识别`);
+          continue;
+        }
+        total.masked += Math.max(0, found);
+        total.released += Math.max(0, -found);
       }
-      settled.set(item, item.documentText);
+      // What both lists mask in a table may be there for the earlier one alone.
+      const isShared = isSpreadsheet(item) && formerlyListed(item, lists, null).length > 0;
+      if (!isShared) settled.set(item, item.documentText);
     }
     if (signal.aborted) return null;
     if (late.value.length === 0 && unplaced.length === 0) earlier = [];

@@ -1,9 +1,9 @@
 // Where one text stands in a workbook, and whether a mark covers it there.
 import { normalizeEntityType } from '../entities/entity-type.ts';
-import { foldFullWidth, normalizeEntityIdentityText } from '../entities/identity-text.ts';
 import { holdTogether } from '../entities/joint-cover.ts';
 import { textSeeker } from '../entities/sought-texts.ts';
-import { UNSEEN } from '../unseen.ts';
+import { textPlaces } from '../entities/text-places.ts';
+import { normalizeRuleMatchText } from '../user-rules/rule-match-text.ts';
 import { tableCellKey } from './cell-address.ts';
 import { cellsInScope, liveEntitiesByCell, type SearchedBook } from './cell-search.ts';
 import { selectedExcelEntities, type TableEntity } from './table-entities.ts';
@@ -18,9 +18,6 @@ import {
 } from './table-text.ts';
 import type { SheetCell } from './workbook.ts';
 import { writtenDateOf } from './written-date.ts';
-
-const IGNORABLE = new RegExp(`[\\s${UNSEEN}]`, 'g');
-const KEPT = new RegExp(`[^\\s${UNSEEN}]`, 'g');
 
 export interface TableCovering {
   /** "same": the whole hit is marked, as that text and type. */
@@ -48,41 +45,17 @@ export interface ExcelAuditState {
   matches: ExcelAuditHit[];
 }
 
-/** Overlapping ones too. */
-function startsOf(text: string, query: string): number[] {
-  const starts: number[] = [];
-  if (!query) return starts;
-  for (let at = text.indexOf(query); at >= 0; at = text.indexOf(query, at + 1)) starts.push(at);
-  return starts;
-}
-
-const plainForm = (text: string) => foldFullWidth(text.replace(IGNORABLE, ''));
-
-export function findCellTextOccurrences(text: string, query: string): CellOccurrence[] {
-  const found = startsOf(text, query).map((start) => ({
-    start,
-    end: start + query.length,
-    normalized: false,
-  }));
-  const plainQuery = plainForm(query);
-  const plainStarts = startsOf(plainForm(text), plainQuery);
-  if (plainStarts.length === 0) return found;
-  const exact = new Set(found.map(({ start }) => start));
-  const places = Array.from(text.matchAll(KEPT), ({ index }) => index);
-  for (const at of plainStarts) {
-    const start = places[at];
-    const end = places[at + plainQuery.length - 1] + 1;
-    if (!exact.has(start) || end - start !== query.length) found.push({ start, end, normalized: true });
-  }
-  return found.sort((a, b) => a.start - b.start || a.end - b.end);
-}
+export const findCellTextOccurrences = (text: string, query: string): CellOccurrence[] =>
+  textPlaces(text)(query).map(({ start, end }) => {
+    return { start, end, normalized: text.slice(start, end) !== query };
+  });
 
 /** Whether a cell holds one of the texts, however it writes it. */
 export function cellTest(texts: readonly string[]): (cell: SheetCell) => boolean {
-  const wanted = texts.map(plainForm).filter(Boolean);
+  const wanted = texts.map(normalizeRuleMatchText).filter(Boolean);
   return (cell) => {
     const date = writtenDateOf(cell);
-    const form = plainForm(date ?? cell.text);
+    const form = normalizeRuleMatchText(date ?? cell.text);
     return wanted.some((text) => (date === undefined ? form.includes(text) : form === text));
   };
 }
@@ -92,7 +65,7 @@ const occurrencesWithText = (text: string, query: string) =>
 
 /** What a cell shows in place of its text is found as a whole. */
 function occurrencesIn(cell: SheetCell, query: string): (CellOccurrence & { text: string })[] {
-  if (showsOther(cell) && plainForm(cell.display) === plainForm(query))
+  if (showsOther(cell) && normalizeRuleMatchText(cell.display) === normalizeRuleMatchText(query))
     return [{ ...wholeCell(cell), normalized: cell.display !== query }];
   return writtenDateOf(cell) === undefined ? occurrencesWithText(cell.text, query) : [];
 }
@@ -115,7 +88,7 @@ export function findCoveringTableEntity(
   const same = candidates.find(
     (entity) =>
       normalizeEntityType(entity.type) === normalizeEntityType(type) &&
-      normalizeEntityIdentityText(entity.text) === normalizeEntityIdentityText(query) &&
+      normalizeRuleMatchText(entity.text) === normalizeRuleMatchText(query) &&
       entity.start <= hit.start &&
       hit.end <= entity.end,
   );

@@ -100,9 +100,12 @@ function withoutLines(text: string, isGone: (label: string, text: string) => boo
 
 /** Where its text stands elsewhere without a mark of its own, it stays as readable as in the masked Word file. */
 function matchesIn(text: string, matches: PIIMatch[], removed: ReadonlySet<string>): PIIMatch[] {
-  // What the user added names no region, but its place is blank by now.
+  // What the user added names no region, but its place is blank by now. In a picture it has none, and lies behind the text.
   const isBlank = ({ original, position }: PIIMatch) =>
-    position?.end > position?.start && !!original.trim() && !text.slice(position.start, position.end).trim();
+    position?.end > position?.start &&
+    position.start < text.length &&
+    !!original.trim() &&
+    !text.slice(position.start, position.end).trim();
   return matches.filter((match) => !removed.has(match.meta?.region ?? '') && !isBlank(match));
 }
 

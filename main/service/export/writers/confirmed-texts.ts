@@ -7,11 +7,13 @@ import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { textSeeker } from '#shared/entities/sought-texts.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { countPatternOccurrences } from '#shared/literal-finder.ts';
 import { maskedParts } from '#shared/masked-parts.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ApplyTask } from './task.ts';
@@ -51,13 +53,34 @@ export interface ConfirmedPlace extends TextSpan {
   match: PIIMatch;
 }
 
+/** "may" is another word than "May". */
+const SMALL_WORD = /^[a-z]+$/;
+
+/** With the other ways in which the text writes them, as the question before an export finds them: Acme for ACME. */
+function withSpellings(
+  text: string,
+  confirmed: ReadonlyMap<string, { text: string; match: PIIMatch }>,
+): Map<string, { text: string; match: PIIMatch }> {
+  const all = new Map(confirmed);
+  const seek = textSeeker([...confirmed.values()].map(({ text, match: { type } }) => ({ text, type })));
+  for (const { start, end, sought } of seek(text)) {
+    const written = text.slice(start, end);
+    const key = withoutSpace(written);
+    // 35万元 is no other spelling of 350,000元.
+    const isSpelling = normalizeRuleMatchText(written) === normalizeRuleMatchText(sought.text);
+    if (!isSpelling || all.has(key) || SMALL_WORD.test(key)) continue;
+    all.set(key, { text: written, match: confirmed.get(withoutSpace(sought.text))!.match });
+  }
+  return all;
+}
+
 /** The places where a confirmed text means what was confirmed: 高明 is nobody in 高明区. */
 export async function findConfirmedPlaces(
   text: string,
   matches: readonly PIIMatch[],
   signal?: AbortSignal,
 ): Promise<ConfirmedPlace[]> {
-  const confirmed = confirmedTexts(matches);
+  const confirmed = withSpellings(text, confirmedTexts(matches));
   // A name that was found first would leave no place for the company around it.
   const longestFirst = [...confirmed.values()].sort((a, b) => b.text.length - a.text.length);
   const seeds = longestFirst.map(({ text, match }): PIIMatch => {

@@ -130,6 +130,15 @@ it('masks what a text copy still shows, and counts it where some places may show
   });
 });
 
+it('masks in a text copy how else it writes a text, but no word that only sounds the same', async () => {
+  const own = (text: string): PIIMatch => ({ ...finding(text, '*', 'other'), meta: { manual: true } });
+  const { text } = await maskTextCopy(taskWith(), 'ACME及Acme与May，付款 may 延期', [
+    own('ACME'),
+    own('May'),
+  ]);
+  expect(text).toBe('*及*与*，付款 may 延期');
+});
+
 it('masks a company in a text copy whole, whose name begins with a person that is masked too', async () => {
   const matches = [finding('李敏霞', '【姓名001】'), finding('李敏霞公司', '【公司001】', 'org_name')];
   const { text } = await maskTextCopy(taskWith(), '委托李敏霞公司付款，李敏霞签收', matches);

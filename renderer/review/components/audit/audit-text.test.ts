@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findNormalizedOccurrences, stripImageOcrAppendix } from './audit-text.ts';
+import { stripImageOcrAppendix } from './audit-text.ts';
 
 test.each([
   ['正文\n\n [图片OCR]\n张三', 1, '正文'],
@@ -8,11 +8,4 @@ test.each([
   ['正文\n[图片OCR]张三', 0, '正文\n[图片OCR]张三'],
 ])('the appendix of %j with %i pictures', (text, pictures, expected) => {
   expect(stripImageOcrAppendix(text, Array(pictures).fill({}))).toBe(expected);
-});
-
-test('occurrences are found through blanks and widths, and do not overlap', () => {
-  expect(findNormalizedOccurrences('a aａa', 'aa').map(({ normalizedStart }) => normalizedStart)).toEqual([
-    0, 2,
-  ]);
-  expect(findNormalizedOccurrences('a a', ' ')).toEqual([]);
 });

@@ -1,13 +1,4 @@
-import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
-
 const IMAGE_OCR_MARKER = '[图片OCR]';
-
-/** The offsets count in the normalised text. */
-export interface NormalizedOccurrence {
-  occurrence: number;
-  normalizedStart: number;
-  normalizedEnd: number;
-}
 
 /** The text of a Word document without the section into which the text of its pictures was appended. */
 export function stripImageOcrAppendix(
@@ -24,17 +15,6 @@ export function stripImageOcrAppendix(
     if (lineBreak >= 0) return whole.slice(0, blanksStart + lineBreak);
   }
   return whole;
-}
-
-export function findNormalizedOccurrences(text: string, needle: string): NormalizedOccurrence[] {
-  const haystack = normalizeEntityIdentityText(text);
-  const wanted = normalizeEntityIdentityText(needle);
-  const found: NormalizedOccurrence[] = [];
-  if (!wanted) return found;
-  for (let at = haystack.indexOf(wanted); at >= 0; at = haystack.indexOf(wanted, at + wanted.length)) {
-    found.push({ occurrence: found.length, normalizedStart: at, normalizedEnd: at + wanted.length });
-  }
-  return found;
 }
 
 export function docxImageOcrNotice(scan?: { count?: number } | null): string {

@@ -1,11 +1,7 @@
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { ReviewEntity } from '../review-entity.ts';
 import { getOcrTextCorrection } from './ocr-correction.ts';
-import { withoutBlanks } from './text/blank-text.ts';
-
-export function auditComparisonForm(text: string): string {
-  return withoutBlanks(text).replaceAll('（', '(').replaceAll('）', ')').toLowerCase();
-}
 
 /** Whether the finding is one of the text that is being checked, under its type. */
 export function isSameAuditText(
@@ -20,5 +16,5 @@ export function isSameAuditText(
     entity.original ||
     entity.meta.restoreOriginal ||
     entity.text;
-  return auditComparisonForm(inForce) === auditComparisonForm(text);
+  return normalizeRuleMatchText(inForce) === normalizeRuleMatchText(text);
 }

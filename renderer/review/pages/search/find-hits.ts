@@ -3,13 +3,14 @@ import {
   getEffectiveEntityText,
   getOcrTextCorrection,
 } from '#renderer/review/model/entities/ocr-correction.ts';
-import { foldPunctuation, withoutBlanks } from '#renderer/review/model/entities/text/blank-text.ts';
+import { foldPunctuation } from '#renderer/review/model/entities/text/blank-text.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { centreXOf, centreYOf, holdsCentre, scaleRect, shareWithin } from '#shared/geometry/box-math.ts';
 import type { PlacedBox, Rect } from '#shared/geometry/boxes.ts';
 import { estimateCharRangeGeometry } from '#shared/geometry/char-ranges.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PdfRegionEvidence } from '#shared/pdf/canonical-sidecar.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { sourceBoxesOf } from '../geometry/duplicates.ts';
 import { isApproximateFallbackBox } from '../geometry/entity-boxes.ts';
@@ -40,8 +41,8 @@ interface Label {
   isSearched: boolean;
 }
 
-/** Texts and queries are compared in this form: without blanks, case and the width of punctuation. */
-export const searchFormOf = (text: string): string => foldPunctuation(withoutBlanks(text)).toLowerCase();
+/** Texts and queries are compared in this form, in which a full stop has but one width as well. */
+export const searchFormOf = (text: string): string => normalizeRuleMatchText(foldPunctuation(text));
 
 function labelsOf(
   { entities, isPicture, regionEvidence = [] }: HitContext,

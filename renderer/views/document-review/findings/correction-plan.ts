@@ -6,6 +6,7 @@ import type {
   OcrCorrectionSummary,
   OcrTextCorrectionRequest,
 } from '#renderer/review/screen/view-contract.ts';
+import { normalizePattern } from '#shared/workspace/correction-patterns.ts';
 import type { DrawnPictureRegion } from '../surface-contract.ts';
 import type { PictureMatch } from './missed-findings.ts';
 import type { ReviewedText } from './reviewed-text.ts';
@@ -41,9 +42,10 @@ export function planDocumentOcrTextCorrection(
   const sameEntityIds = new Set(inPictures.filter(isSame).map(({ id }) => id));
   const uncoveredMatches: PictureMatch[] = [];
   let conflictCount = 0;
-  for (const match of collectPictureMatches(document, recognizedText)) {
+  const isRead = ({ text }: PictureMatch) => normalizePattern(text) === normalizePattern(recognizedText);
+  for (const match of collectPictureMatches(document, recognizedText).filter(isRead)) {
     if (drawn && liesUnder(drawn, match, document)) continue;
-    const here = inPictures.filter((entity) => isAtPictureMatch(entity, match, recognizedText));
+    const here = inPictures.filter((entity) => isAtPictureMatch(entity, match));
     if (here.length === 0) uncoveredMatches.push(match);
     if (here.every(isSame)) continue;
     conflictCount++;

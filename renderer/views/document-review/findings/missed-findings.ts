@@ -35,6 +35,11 @@ export interface PictureMatch extends TextSpan {
   imagePath: string;
   imageIndex: number;
   lineIndex: number;
+  /** In the line. */
+  offset: number;
+  /** As the line writes it. */
+  text: string;
+  /** Among the places of the line that write it so. */
   occurrence: number;
   lineText: string;
 }
@@ -68,7 +73,7 @@ export function spotAt(
   return { ...common, text: scanned, region: place.region, meta: markdownPlaceMeta(place) };
 }
 
-export function pictureSpotOf(match: PictureMatch, text: string): Spot {
+export function pictureSpotOf(match: PictureMatch): Spot {
   const meta = {
     region: 'image_ocr',
     imagePath: match.imagePath,
@@ -76,7 +81,7 @@ export function pictureSpotOf(match: PictureMatch, text: string): Spot {
     ocrOccurrenceIndex: match.occurrence,
     ocrLineText: match.lineText,
   };
-  return { text, startOffset: match.start, endOffset: match.end, region: 'image_ocr', meta };
+  return { text: match.text, startOffset: match.start, endOffset: match.end, region: 'image_ocr', meta };
 }
 
 export function missedFinding(id: string, spot: Spot, type: string, note?: string): ReviewEntity {

@@ -1,25 +1,23 @@
 // Every occurrence of one text, in the document and in its pictures, and what covers it.
-import {
-  findNormalizedOccurrences,
-  stripImageOcrAppendix,
-} from '#renderer/review/components/audit/audit-text.ts';
-import { auditComparisonForm, isSameAuditText } from '#renderer/review/model/entities/audit-text.ts';
+import { stripImageOcrAppendix } from '#renderer/review/components/audit/audit-text.ts';
+import { isSameAuditText } from '#renderer/review/model/entities/audit-text.ts';
 import { rangeLengthOf } from '#renderer/review/model/entities/conflicts/nesting.ts';
 import { isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
 import { getRecognizedEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
-import { buildCompactTextIndex } from '#renderer/review/model/entities/text/blank-text.ts';
 import { spanContains } from '#renderer/review/model/entities/text/text-ranges.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { foldFullWidth } from '#shared/entities/identity-text.ts';
 import { holdTogether } from '#shared/entities/joint-cover.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { textPlaces } from '#shared/entities/text-places.ts';
+import { foldForAlignment } from '../docx-preview/alignment.ts';
 import { type ShownText, shownTextOf } from '../marks/shown-text.ts';
 import { SpanIndex } from '../marks/span-index.ts';
 import { isLeftOut, markupInText } from './markdown-coordinates.ts';
 import type { PictureMatch } from './missed-findings.ts';
 import { isEntityInvalidOccurrence } from './renderable.ts';
 import type { ReviewedText } from './reviewed-text.ts';
-import { collectNormalizedTextMatches } from './text-matches.ts';
+import { withoutOverlaps } from './text-matches.ts';
 
 export type EntityTextAuditMatch = (TextSpan & { source: 'text' }) | PictureMatch;
 
@@ -41,17 +39,10 @@ export function readableTextOf(document: ReviewedText): ShownText {
   return shown;
 }
 
-/** A reader takes "（ACME）" and "(Acme)" for one. Each character keeps its place. */
-function foldedText(text: string): string {
-  const folded = foldFullWidth(text);
-  const lower = folded.toLowerCase();
-  return lower.length === text.length ? lower : folded;
-}
-
 function searchIn(document: ReviewedText): (text: string) => TextSpan[] {
   const shown = readableTextOf(document);
-  const index = buildCompactTextIndex(foldedText(shown.text));
-  return (wanted) => collectNormalizedTextMatches(index, foldedText(wanted)).map(shown.inDocument);
+  const placesOf = textPlaces(shown.text);
+  return (wanted) => placesOf(wanted).map(shown.inDocument);
 }
 
 export function collectTextMatches(document: ReviewedText, text: string): TextSpan[] {
@@ -67,19 +58,24 @@ export function collectPictureMatches({ text: whole, pictures }: ReviewedText, t
     if (seen.has(imagePath)) return;
     seen.add(imagePath);
     lines.forEach(({ text: lineText }, lineIndex) => {
-      for (const { occurrence } of findNormalizedOccurrences(lineText, text)) {
+      const written: string[] = [];
+      for (const { start: offset, end: offsetEnd } of withoutOverlaps(textPlaces(lineText)(text))) {
+        const own = lineText.slice(offset, offsetEnd);
+        const form = foldForAlignment(own);
         const start = whole.length + 1 + matches.length;
-        const end = start + text.length;
         matches.push({
           source: 'image_ocr',
           start,
-          end,
+          end: start + text.length,
           imagePath,
           imageIndex,
           lineIndex,
-          occurrence,
+          offset,
+          text: own,
+          occurrence: written.filter((other) => other === form).length,
           lineText,
         });
+        written.push(form);
       }
     });
   });
@@ -102,15 +98,16 @@ export function buildEntityTextAuditCoverageIndex(entities: readonly ReviewEntit
   return { inText: new SpanIndex(spans), inPictures: live.filter(isPictureEntity) };
 }
 
+/** The export covers in a picture what is written like the finding: "ACME" leaves "Acme" readable. */
+const pictureForm = (text: string) => foldForAlignment(foldFullWidth(text));
+
 /** Detection doesn't say in which line of a picture it found a text; such a finding counts wherever its text stands. */
-export function isAtPictureMatch(entity: ReviewEntity, match: PictureMatch, text: string): boolean {
+export function isAtPictureMatch(entity: ReviewEntity, match: PictureMatch): boolean {
   const { imagePath = match.imagePath, imageBbox, ocrLineIndex, ocrOccurrenceIndex = 0 } = entity.meta;
-  const read = auditComparisonForm(getRecognizedEntityText(entity));
-  const holdsText = [read, auditComparisonForm(entity.text)].some((own) =>
-    own.includes(auditComparisonForm(text)),
-  );
+  const read = pictureForm(getRecognizedEntityText(entity));
+  const holdsText = [read, pictureForm(entity.text)].some((own) => own.includes(pictureForm(match.text)));
   if (imageBbox || imagePath !== match.imagePath || !holdsText) return false;
-  if (ocrLineIndex === undefined) return auditComparisonForm(match.lineText).includes(read);
+  if (ocrLineIndex === undefined) return pictureForm(match.lineText).includes(read);
   return ocrLineIndex === match.lineIndex && ocrOccurrenceIndex === match.occurrence;
 }
 
@@ -128,7 +125,7 @@ export function findEntityTextAuditCoveringEntity(
           .filter((span) => spanContains(span, match))
           .map(({ entity }) => entity)
           .sort((a, b) => rangeLengthOf(a) - rangeLengthOf(b))
-      : index.inPictures.filter((entity) => isAtPictureMatch(entity, match, text));
+      : index.inPictures.filter((entity) => isAtPictureMatch(entity, match));
   const same = covering.find((entity) => isSameAuditText(entity, text, type));
   if (same) return { kind: 'same', entity: same };
   const other = covering[0] ?? (holdTogether(touching, match) ? touching[0]?.entity : undefined);

@@ -1,5 +1,3 @@
-// Every place at which a text stands, also across line breaks and with another kind of dash.
-import { type CompactTextIndex, compactText } from '#renderer/review/model/entities/text/blank-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 
 /** Overlapping occurrences count. */
@@ -10,15 +8,6 @@ export function collectExactTextMatches(text: string, needle: string): TextSpan[
     matches.push({ start, end: start + needle.length });
   }
   return matches;
-}
-
-/** Finds all that the exact search finds, for a needle without blanks at its ends. */
-export function collectNormalizedTextMatches(index: CompactTextIndex, needle: string): TextSpan[] {
-  const places = index.normalizedToSource;
-  return collectExactTextMatches(index.normalized, compactText(needle)).map(({ start, end }) => ({
-    start: places[start],
-    end: places[end - 1] + 1,
-  }));
 }
 
 /** Of spans in order that overlap, the first stays. */

@@ -26,7 +26,7 @@ interface Needs {
 export function auditMissesOf(
   document: ReviewedText,
   matches: readonly EntityTextAuditMatch[],
-  { text, type }: TypedText,
+  { type }: Pick<TypedText, 'type'>,
 ): ReviewEntity[] {
   const stamp = idStamp();
   const inText = withoutOverlaps(matches.filter((match) => match.source === 'text')).flatMap(
@@ -45,8 +45,8 @@ export function auditMissesOf(
   const inPictures = matches
     .filter((match) => match.source === 'image_ocr')
     .map((match) => {
-      const id = `entity-audit-img-${stamp}-${match.imageIndex}-${match.lineIndex}-${match.occurrence}`;
-      return missedFinding(id, pictureSpotOf(match, text), type, '用户全文检查补录（图片OCR漏报）');
+      const id = `entity-audit-img-${stamp}-${match.imageIndex}-${match.lineIndex}-${match.offset}`;
+      return missedFinding(id, pictureSpotOf(match), type, '用户全文检查补录（图片OCR漏报）');
     });
   return [...inText, ...inPictures];
 }

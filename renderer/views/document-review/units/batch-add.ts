@@ -68,8 +68,8 @@ export function useBatchAdd({ findings, selection, feedback, pane }: Needs) {
     const inPictures = collectPictureMatches(document, text)
       .filter((match) => findEntityTextAuditCoveringEntity(match, type, text, coverage)?.kind !== 'same')
       .map((match) => {
-        const id = `entity-batch-img-${stamp}-${match.imageIndex}-${match.lineIndex}-${match.occurrence}`;
-        return missedFinding(id, pictureSpotOf(match, text), type, '用户补录（图片OCR漏报）');
+        const id = `entity-batch-img-${stamp}-${match.imageIndex}-${match.lineIndex}-${match.offset}`;
+        return missedFinding(id, pictureSpotOf(match), type, '用户补录（图片OCR漏报）');
       });
     return [...inText, ...inPictures];
   }

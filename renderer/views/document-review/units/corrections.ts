@@ -205,7 +205,6 @@ export function useCorrections(
       else if (plan) {
         correct(plan.sameEntityIds, request);
         const misses = auditMissesOf(findings.document.value, plan.uncoveredMatches, {
-          text: request.correctedText,
           type: request.targetType,
         });
         findings.add(misses.map((entity) => applyOcrTextCorrection(entity, request)));

@@ -2,6 +2,7 @@
 import { docxImageOcrNotice } from '#renderer/review/components/audit/audit-text.ts';
 import { isSameAuditText } from '#renderer/review/model/entities/audit-text.ts';
 import { containsEntity, isSameType } from '#renderer/review/model/entities/conflicts/nesting.ts';
+import { isPictureEntity } from '#renderer/review/model/entities/entity-identity.ts';
 import {
   applyOcrTextCorrection,
   distinctCorrectionTexts,
@@ -71,11 +72,7 @@ interface TextKind {
 
 type Covering = { kind: 'same' | 'other'; entity: ReviewEntity } | undefined;
 
-function boxOf(
-  { pictures }: ReviewedText,
-  { imageIndex, lineIndex, occurrence }: PictureMatch,
-  text: string,
-) {
+function boxOf({ pictures }: ReviewedText, { imageIndex, lineIndex, text, occurrence }: PictureMatch) {
   return boxOfTextInLine(pictures[imageIndex].lines[lineIndex], text, occurrence);
 }
 
@@ -83,10 +80,9 @@ function boxOf(
 function drawnOver(
   match: EntityTextAuditMatch,
   document: ReviewedText,
-  text: string,
   entities: readonly ReviewEntity[],
 ): ReviewEntity | undefined {
-  const box = match.source === 'image_ocr' && boxOf(document, match, text);
+  const box = match.source === 'image_ocr' && boxOf(document, match);
   if (!box) return undefined;
   return entities.find(
     ({ meta }) =>
@@ -108,7 +104,7 @@ function coverFinder(entities: readonly ReviewEntity[], document: ReviewedText, 
     coveringOf(match: EntityTextAuditMatch, type: string, text: string): Covering {
       const covering = findEntityTextAuditCoveringEntity(match, type, text, index);
       if (covering) return covering;
-      const drawn = drawnOver(match, document, text, masked);
+      const drawn = drawnOver(match, document, masked);
       if (drawn) return { kind: isSameAuditText(drawn, text, type) ? 'same' : 'other', entity: drawn };
       const spared = findEntityTextAuditCoveringEntity(match, type, text, exemptedIndex);
       return spared?.kind === 'same' ? spared : undefined;
@@ -125,7 +121,7 @@ function drawnRegionOf(
   if (source !== 'manual-draw' || !anchor) return undefined;
   const isAnchor = ({ meta: { imageBbox: box } }: ReviewEntity) => !!box && isSameRect(box, anchor);
   const isUnder = (match: PictureMatch) => {
-    const box = boxOf(document, match, recognizedText);
+    const box = boxOf(document, match);
     return !!box && intersectionArea(box, anchor) > 0;
   };
   const imagePath =
@@ -145,7 +141,7 @@ export function textDocumentAudit({
     match.source === 'text'
       ? { id: `text:${match.start}:${match.end}`, source, match }
       : {
-          id: `image:${match.imageIndex}:${match.lineIndex}:${match.occurrence}`,
+          id: `image:${match.imageIndex}:${match.lineIndex}:${match.offset}`,
           source: 'docx_image_ocr',
           match,
         };
@@ -203,11 +199,16 @@ export function textDocumentAudit({
       .filter((match) => match.source === 'image_ocr')
       .filter((match) => coveringOf(match, type, text)?.kind !== 'same')
       .map((match) => {
-        const id = `entity-project-${origin}-img-${stamp}-${match.imageIndex}-${match.lineIndex}-${match.occurrence}`;
-        return missedFinding(id, pictureSpotOf(match, text), type, NOTES[origin].picture);
+        const id = `entity-project-${origin}-img-${stamp}-${match.imageIndex}-${match.lineIndex}-${match.offset}`;
+        return missedFinding(id, pictureSpotOf(match), type, NOTES[origin].picture);
       });
     const added = [...inText, ...inPictures];
-    return correction ? added.map((entity) => applyOcrTextCorrection(entity, correction)) : added;
+    if (!correction) return added;
+    return added.map((entity) => {
+      // A picture is covered where it writes what was read.
+      const recognizedText = isPictureEntity(entity) ? entity.text : correction.recognizedText;
+      return applyOcrTextCorrection(entity, { ...correction, recognizedText });
+    });
   }
 
   return {
@@ -293,9 +294,7 @@ export function textDocumentAudit({
         drawn as DrawnPictureRegion | undefined,
       );
       const live = entities.filter(({ deleted }) => !deleted);
-      const misread = uncoveredMatches
-        .filter((match) => !drawnOver(match, document, recognizedText, live))
-        .map(placeOf);
+      const misread = uncoveredMatches.filter((match) => !drawnOver(match, document, live)).map(placeOf);
       const isOtherText = distinctCorrectionTexts(recognizedText, correctedText).length > 1;
       const { places, gaps } = await find(item, draft, { text: correctedText, type });
       const known = new Set(misread.map(({ id }) => id));

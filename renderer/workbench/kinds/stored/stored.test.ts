@@ -98,7 +98,15 @@ function wordReview(): BatchItem {
   const ocrImageInfos = [{ path: PICTURE, width: 100, height: 100, lines: [line] }];
   const item = detected('docx', { documentText, ocrImageInfos }, detect(documentText));
   const inPicture = { source: 'image_ocr', imagePath: PICTURE, imageIndex: 0, lineIndex: 0 } as const;
-  const second = { ...inPicture, occurrence: 1, lineText: line.text, start: 200, end: 202 };
+  const second = {
+    ...inPicture,
+    offset: 3,
+    text: '王五',
+    occurrence: 1,
+    lineText: line.text,
+    start: 200,
+    end: 202,
+  };
   const drawn = {
     ...{ imagePath: PICTURE, imageDomId: 'docx-img-0', imageDomIndex: 0, imageWidth: 100, imageHeight: 100 },
     bbox: { x: 10, y: 10, width: 20, height: 20 },
@@ -107,7 +115,7 @@ function wordReview(): BatchItem {
   const marker = { id: 'region-1', text: '手动遮盖区域001' };
   review(item, (entities) => [
     ...entities,
-    missedFinding('entity-batch-img-1', pictureSpotOf(second, '王五'), 'name_cn'),
+    missedFinding('entity-batch-img-1', pictureSpotOf(second), 'name_cn'),
     manualPictureFinding(drawn, { kind: 'region', marker }, entities, documentText)!,
   ]);
   return item;

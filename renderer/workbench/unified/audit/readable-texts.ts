@@ -1,7 +1,6 @@
 // What is masked in one place and would leave readable in another, of the same document or of another one of the project,
 // also in a short form: 知礼 for 宋知礼.
 
-import { auditComparisonForm } from '#renderer/review/model/entities/audit-text.ts';
 import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
@@ -24,6 +23,7 @@ import {
   textSeeker,
   withoutNested,
 } from '#shared/entities/sought-texts.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import { isDeletedInTurn, isHiddenByType, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReadableText } from './add-matches.ts';
 import { isReviewed, type ReviewedItem, reviewedItems } from './document-edits.ts';
@@ -48,7 +48,7 @@ function comparisonForms(): (text: string) => string {
   const forms = new Map<string, string>();
   return (text) => {
     let form = forms.get(text);
-    if (form === undefined) forms.set(text, (form = auditComparisonForm(text)));
+    if (form === undefined) forms.set(text, (form = normalizeRuleMatchText(text)));
     return form;
   };
 }
@@ -119,7 +119,7 @@ async function readAll(
       : [];
   return documents.map((document, index) => ({
     ...document,
-    names: new Map(uses[index]?.map((name) => [auditComparisonForm(name.text), name])),
+    names: new Map(uses[index]?.map((name) => [normalizeRuleMatchText(name.text), name])),
   }));
 }
 
@@ -141,7 +141,7 @@ function judgeOf(
   const known = knownTextsOf(item);
   const keepsSums = sheetDraftOf(item)?.enabledTypes?.some(isSum) === false;
   return ({ sought, start, end }) => {
-    const form = auditComparisonForm(sought.text);
+    const form = normalizeRuleMatchText(sought.text);
     const { use, asWord = [] } = names.get(form) ?? {};
     const state = known.get(form);
     if (use === 'word' || state === 'hidden' || (use !== 'short' && !masked.has(form))) return undefined;
@@ -194,7 +194,7 @@ export async function findReadableTexts(
       const { doubt, isSeen = false } = judge(one) ?? {};
       // A name may be masked there without a mark, 很高兴 may not.
       if (isReached ? doubt !== 'isDoubtful' : isSeen) continue;
-      const key = `${doubt} ${auditComparisonForm(one.sought.text)}`;
+      const key = `${doubt} ${normalizeRuleMatchText(one.sought.text)}`;
       const places: ProjectAuditMatch[] = texts.get(key)?.places ?? [];
       places.push({ ...place, fileId: item.id, fileName: sourcePathOf(item) });
       texts.set(key, { text: one.sought, doubt, places });

@@ -1,6 +1,5 @@
 // A black and white list that is picked in a review, imposed on a document that has been read without it.
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
-import { auditComparisonForm } from '#renderer/review/model/entities/audit-text.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
@@ -45,6 +44,8 @@ interface OwnChanges {
   removed: Finding[];
   /** Of those, what its white list left readable. The others gave way to longer ones. */
   left: ReadonlySet<Finding>;
+  /** What its black list names, and detection had found without one. */
+  traced: ReadonlySet<string>;
 }
 const ownChanges = new WeakMap<BatchItem, OwnChanges>();
 
@@ -124,8 +125,8 @@ function* knownTexts({ documentText, pages, ocrImageInfos, excelDocument }: Batc
 interface ListedText {
   entry: RuleEntryV1;
   form: string;
-  /** As the document writes it, once for each spelling that its own search tells apart. */
-  spellings: string[];
+  /** As the document writes it. */
+  written: string;
   /** How often it stands there, in the text that says it most often. */
   count: number;
 }
@@ -138,20 +139,19 @@ async function listedTextsOf(item: BatchItem, ruleSet: RuleSetV1 | null): Promis
     if (index % ENTRIES_AT_ONCE === 0) await yieldToPage();
     const rule = foldRuleText(entry.pattern);
     const { form } = rule;
-    const spellings = new Map<string, string>();
+    let written = '';
     let count = 0;
     for (const { text, folded } of texts) {
       let own = 0;
       for (let at = folded.form.indexOf(form); at >= 0; at = folded.form.indexOf(form, at + 1)) {
         const place = rulePlace(folded, rule, at);
         if (!place) continue;
-        const written = text.slice(place.start, place.end).replace(/\s*[\r\n]\s*/g, '');
-        spellings.set(auditComparisonForm(written), written);
+        written = text.slice(place.start, place.end).replace(/\s*[\r\n]\s*/g, '');
         own++;
       }
       count = Math.max(count, own);
     }
-    if (count > 0) listed.push({ entry, form, spellings: [...spellings.values()], count });
+    if (count > 0) listed.push({ entry, form, written, count });
   }
   // The longest first: what they hold is masked with them.
   return listed.sort((a, b) => b.form.length - a.form.length);
@@ -197,6 +197,7 @@ function revise(
       .map(({ entityType, pattern }) => keyOf(entityType, pattern)),
   );
   const removed: Finding[] = [];
+  const ownTraces = new Set<string>();
   let masked = 0;
   let released = 0;
   const stays = (finding: Finding) => {
@@ -217,11 +218,19 @@ function revise(
     const staying = [...before, ...restored].filter(stays);
     const returned = new Set(restored.filter((finding) => earlier?.left.has(finding)));
     masked = staying.filter((finding) => returned.has(finding) && isMasking(finding)).length;
-    const after = staying.map((finding) => traced(finding, listed, ruleSet));
+    const after = staying.map((finding) => {
+      const next = traced(finding, listed, ruleSet);
+      if (isSheetMark(next) || isSheetMark(finding)) return next;
+      if (finding.meta.ruleTrace && !earlier?.traced.has(finding.id)) return next;
+      if (next.meta.ruleTrace?.length) ownTraces.add(next.id);
+      else if (next !== finding) return { ...next, meta: { ...next.meta, ruleTrace: undefined } };
+      return next;
+    });
     const isSame = after.length === before.length && after.every((finding, at) => finding === before[at]);
     return isSame ? draft : withFindings(item, draft, after);
   });
-  ownChanges.set(item, { documentText, added: new Set(), removed, left: new Set(removed) });
+  const left = new Set(removed);
+  ownChanges.set(item, { documentText, added: new Set(), removed, left, traced: ownTraces });
   return { masked, left: removed.filter(isMasking).length, released };
 }
 
@@ -230,6 +239,10 @@ function isMaskedThroughout({ form, count }: ListedText, findings: readonly Find
   const own = findings.filter((one) => isMasking(one) && normalizeRuleMatchText(one.text) === form);
   return new Set(own.map(placeOf)).size >= count;
 }
+
+/** A page that is left out may come back, and nobody imposes the list on it then. */
+const withAllPages = (draft: ReviewDraft): ReviewDraft =>
+  'deletedPageNumbers' in draft ? { ...draft, deletedPageNumbers: [] } : draft;
 
 /** Answers how many findings were added; nothing when the text is nowhere to be found. */
 async function maskText(
@@ -241,7 +254,7 @@ async function maskText(
   if (!isReviewed(item)) return 0;
   const { audit } = kindOf(item);
   const wanted = { text, type: normalizeRuleEntityType(entry.entityType) };
-  const { places } = await audit.find(item, item.reviewDraft, wanted);
+  const { places } = await audit.find(item, withAllPages(item.reviewDraft), wanted);
   if (places.length === 0) return undefined;
   const form = normalizeRuleMatchText(text);
   const open = places.filter(
@@ -252,8 +265,9 @@ async function maskText(
   const own = ownChanges.get(item);
   return applyEdit(item, (draft) => {
     const known = new Set(draft.entities.map(({ id }) => id));
-    const next = addition.addTo(draft);
-    if (next === draft) return draft;
+    const whole = withAllPages(draft);
+    const next = addition.addTo(whole);
+    if (next === whole) return draft;
     // Shorter findings and earlier deletions give way, and come back when the list goes.
     const staying = new Set(next.entities.map(({ id }) => id));
     own?.removed.push(...draft.entities.filter(({ id }) => !staying.has(id)));
@@ -262,7 +276,8 @@ async function maskText(
       own?.added.add(finding.id);
       return asListed(finding, entry, ruleSet);
     });
-    return { ...next, entities: findings } as ReviewDraft;
+    const pages = 'deletedPageNumbers' in draft ? { deletedPageNumbers: draft.deletedPageNumbers } : {};
+    return { ...next, ...pages, entities: findings } as ReviewDraft;
   });
 }
 
@@ -296,6 +311,44 @@ export function releasedEntries(
   });
 }
 
+/**
+ * What only an earlier black list has masked, as far as this one doesn't: detection did it for that list, or the page
+ * before the review was stored. To be asked when this list has been imposed.
+ */
+export function formerlyListed(
+  item: BatchItem,
+  earlier: readonly (RuleSetV1 | null)[],
+  ruleSet: RuleSetV1 | null,
+): readonly Finding[] {
+  if (!isReviewed(item)) return [];
+  const isOpen = (finding: Finding) => !isDecided(finding) && isMasking(finding);
+  if (!isSheetDraft(item.reviewDraft))
+    return item.reviewDraft.entities.filter(
+      (finding) => isOpen(finding) && finding.meta.ruleTrace?.length === 0,
+    );
+  // The marks of a table don't say who has made them.
+  const formsOf = (list: RuleSetV1 | null) =>
+    entriesOf(list, 'forceDetect').map(({ pattern }) => normalizeRuleMatchText(pattern));
+  const former = new Set(earlier.flatMap(formsOf));
+  for (const form of formsOf(ruleSet)) former.delete(form);
+  const own = ownChanges.get(item)?.added;
+  const formOf = formReader(item);
+  return former.size === 0
+    ? []
+    : item.reviewDraft.entities.filter(
+        (mark) => isOpen(mark) && !own?.has(mark.id) && former.has(formOf(mark)),
+      );
+}
+
+/** Whether detection finds something in the place of such a text. */
+export function formerTextTest(former: readonly Finding[]): (match: PIIMatch) => boolean {
+  const forms = former.map(({ text }) => normalizeRuleMatchText(text));
+  return ({ original }) => {
+    const own = normalizeRuleMatchText(original);
+    return own !== '' && forms.some((form) => form.includes(own) || own.includes(form));
+  };
+}
+
 /** The list wins over an earlier deletion, and over the choice of types. The user's own marks stay. */
 export async function imposeRuleSet(
   item: BatchItem,
@@ -308,14 +361,12 @@ export async function imposeRuleSet(
   const findings: readonly Finding[] = item.reviewDraft.entities;
   const deleted = new Set(findings.flatMap((one) => (one.deleted ? normalizeRuleMatchText(one.text) : [])));
   for (const text of listed.filter((one) => !isMaskedThroughout(one, findings))) {
-    for (const spelling of text.spellings) {
-      await yieldToPage();
-      if (signal.aborted) return effect;
-      const added = await maskText(item, spelling, text.entry, ruleSet).catch(() => undefined);
-      if (added === undefined) effect.unplaced.push(spelling);
-      effect.masked += added ?? 0;
-      if (deleted.has(text.form)) effect.regained += added ?? 0;
-    }
+    await yieldToPage();
+    if (signal.aborted) return effect;
+    const added = await maskText(item, text.written, text.entry, ruleSet).catch(() => undefined);
+    if (added === undefined) effect.unplaced.push(text.written);
+    effect.masked += added ?? 0;
+    if (deleted.has(text.form)) effect.regained += added ?? 0;
   }
   return effect;
 }
