@@ -94,7 +94,7 @@ test('what stays readable in dozens of documents takes a few lines, and what may
     { text: '安宁', type: 'name_cn', places: placesIn(1), isDoubtful: true },
     { text: '6800元', type: 'contract_amount', places: placesIn(1), isTableSum: true },
     { text: '张三', type: 'name_cn', places: placesIn(1), isDeleted: true },
-    { text: '知礼', type: 'name_cn', places: placesIn(50) },
+    { text: '知礼', type: 'name_cn', places: placesIn(50), context: '请与知礼联系' },
   ];
   const { page, emitted } = await mount('workbench/export/dialogs/ReadableTextsDialog.vue', {
     props: { texts },
@@ -104,8 +104,13 @@ test('what stays readable in dozens of documents takes a few lines, and what may
   expect(await rows()).toEqual([4, 1, 1, 1]);
   await press(page, '显示其余 47 份文档');
   expect(await rows()).toEqual([50, 1, 1, 1]);
+  expect(await page.$eval('tbody', (body) => body.innerText)).toContain('请与知礼联系');
   await press(page, '脱敏这 1 项并继续');
   expect(await emitted('answer')).toMatchObject([[[{ text: '知礼' }]]]);
+  // One press leaves all of them readable, though some weren't ticked before.
+  await page.locator('th label').click();
+  await press(page, '全部保留原文并继续');
+  expect((await emitted('answer'))[1]).toEqual([[]]);
 });
 
 test('of a hundred readable texts those in most places are shown, and the others go along with them', async () => {

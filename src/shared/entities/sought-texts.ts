@@ -12,8 +12,8 @@ export interface FoundText extends TextSpan {
   sought: KnownName;
 }
 
-/** A single character stands in every other word. */
-const SHORTEST = 2;
+/** A single character stands in every other word, and 一、 before every other heading. */
+const HAS_TWO_CHARACTERS = /[\p{L}\p{N}][^\p{L}\p{N}]*[\p{L}\p{N}]/u;
 
 /** 007 in 13800071234, 700元 in 1,700元 */
 const RUNS_ON = /(?:[a-z\d]|\d[.,])[a-z\d]$/i;
@@ -66,7 +66,7 @@ export function textSeeker(texts: readonly KnownName[]): (text: string) => Found
   const bySum = new Map<number | undefined, KnownName>();
   for (const sought of texts) {
     const rule = foldRuleText(sought.text);
-    if (rule.form.length < SHORTEST || byForm.has(rule.form)) continue;
+    if (!HAS_TWO_CHARACTERS.test(rule.form) || byForm.has(rule.form)) continue;
     byForm.set(rule.form, { sought, rule });
     const sum = sumOf(sought.text, isAmount(sought));
     if (sum !== undefined && !bySum.has(sum)) bySum.set(sum, sought);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { brandOf, findFirmShortNames } from './firm-short-names.ts';
+import { brandOf, findFirmShortNames, shortFormsOfFirm } from './firm-short-names.ts';
 
 test.each([
   ['青州星河贸易有限公司', '星河'],
@@ -21,8 +21,18 @@ test.each([
   ['成都希望书店', '希望'],
   ['阳光印务（烟台）有限公司', '阳光'],
   ['青州星河贸易', undefined],
+  ['重庆临江汽车股份有限公司', '临江'],
 ])('the one word of %s that is its own is %s', (name, brand) => {
   expect(brandOf(name)).toBe(brand);
+});
+
+test.each([
+  ['星澜分析仪器（上海）有限公司', ['星澜分析仪器', '星澜', '星澜分析']],
+  ['青城汽车股份有限公司', ['青城汽车股份', '青城汽车']],
+  ['临江莲花超市', ['临江莲花', '莲花']],
+  ['临江大地建材有限公司', ['临江大地建材', '临江大地', '大地建材', '大地']],
+])('nobody calls %s by its trade', (name, forms) => {
+  expect(shortFormsOfFirm(name)).toEqual(forms);
 });
 
 test.each([

@@ -35,6 +35,8 @@ const SAYS_WHICH = /[新大小老中高好全多首旧前后本各金东西南�
 
 /** 青州 of 青州星河贸易有限公司, a place that no list holds */
 const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/;
+/** It says nothing of the trade before it. */
+const KIND_OF_FIRM = /(?:股份|集团)$/;
 
 /** 青州星河贸易 of 青州星河贸易有限公司 */
 function withoutLegalForm(name: string): string | undefined {
@@ -50,7 +52,8 @@ export function brandOf(name: string): string | undefined {
   const core = withoutLegalForm(name)?.replace(PLACE, '').replace(REGION, '') ?? '';
   if (!/^[\u4e00-\u9fa5]{2,}$/.test(core)) return undefined;
   const parts = wordsOf(core).map(({ word }) => word);
-  const hasTown = TOWN.test(parts[0]) && parts.length > 2 && !TRADES_ONLY.test(core.slice(2));
+  const trades = parts.filter((word) => !KIND_OF_FIRM.test(word));
+  const hasTown = TOWN.test(parts[0]) && trades.length > 2 && !TRADES_ONLY.test(core.slice(2));
   const [first, ...others] = hasTown ? parts.slice(1) : parts;
   const next = others.findIndex((word) => word.length > 1);
   const own = first + others.slice(0, next < 0 ? undefined : next).join('');
@@ -79,11 +82,18 @@ export function shortFormsOfFirm(name: string): string[] {
   const stem = withoutLegalForm(name);
   if (!stem) return [];
   // 临江大地建材: of small towns no list tells whether the name begins with one.
+  const isTown = TOWN.test(name.slice(0, 2));
   const behindTown = brandOf(name.slice(2));
-  const first = TOWN.test(name.slice(0, 2)) && behindTown ? undefined : brandOf(name);
+  const first = isTown && behindTown ? undefined : brandOf(name);
+  // Where none does, a word of the language is the trade, and so is one that ends a company's name: 分析 of 星澜分析仪器, 汽车
+  // of 青城汽车, but not 莲花 of 临江莲花超市.
+  const endsName = name.endsWith('公司') && stem.replace(KIND_OF_FIRM, '').endsWith(behindTown ?? stem);
+  const trade = behindTown && isDictionaryWord(behindTown) && (!isTown || endsName) ? behindTown : undefined;
   const forms = [first, behindTown].flatMap((brand) => {
     const start = brand ? stem.indexOf(brand) : -1;
-    return brand && start >= 0 ? [stem, stem.slice(0, start + brand.length), stem.slice(start), brand] : [];
+    if (!brand || start < 0) return [];
+    const fromStart = [stem, stem.slice(0, start + brand.length)];
+    return brand === trade ? fromStart : [...fromStart, stem.slice(start), brand];
   });
   return [...new Set(forms)];
 }

@@ -263,20 +263,25 @@ function pageDocumentAudit(kind: PageKind): PageAudit {
         masksByText: false,
         async openPlaces(found) {
           const isMasked = maskedInText(item, draft);
+          const writtenAt = ({ start, end }: TextSpan) => text.slice(start, end).replace(/\s*\n\s*/g, '');
+          // A page is searched without blanks and case, so that one search finds the places of 宋 知礼 and of 宋知礼.
           const written = groupBy(
             found.filter((one) => !isMasked(one)),
-            ({ start, end }) => text.slice(start, end).replace(/\s*\n\s*/g, ''),
+            (one) => searchFormOf(writtenAt(one)),
           );
           if (written.size === 0) return { places: [], gaps: [] };
           return withOwnText(item, draft, undefined, async (own) => {
             const open: OpenPlace<PageAuditPlace>[] = [];
             const unsearched = new Set<string>();
-            for (const [form, ofForm] of written) {
-              const wanted = { text: form, type: ofForm[0].sought.type };
+            for (const ofForm of written.values()) {
+              const forms = [...new Set(ofForm.map(writtenAt))];
+              const wanted = { text: forms[0], type: ofForm[0].sought.type };
               const { places, gaps } = await findIn(item, draft, wanted, own);
               for (const gap of gaps) unsearched.add(gap);
               const known = new Set(ofForm.map(({ start }) => start));
-              const others = collectExactTextMatches(text, form).filter(({ start }) => !known.has(start));
+              const others = forms
+                .flatMap((form) => collectExactTextMatches(text, form))
+                .filter(({ start }) => !known.has(start));
               for (const place of places.filter(({ covering }) => !covering)) {
                 const found = foundAt(place, text, ofForm, others);
                 if (found) open.push({ place, found });

@@ -17,6 +17,8 @@ const LEFT_NOTE = '导出时保留原文';
 export interface ReadableText extends TypedText {
   /** Where nothing masks it. */
   places: readonly ProjectAuditMatch[];
+  /** The words around the first of them; none where it fills its line or cell. */
+  context?: string;
   /** 安宁, a witness of another document, may be a mere word there. */
   isDoubtful?: true;
   /** Where the user has deleted it. */

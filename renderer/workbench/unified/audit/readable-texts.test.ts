@@ -5,6 +5,7 @@ import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { OcrDataCache } from '#main/ocr/pages/ocr-data-cache.ts';
 import { searchPages } from '#main/service/review/image-review.ts';
 import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
+import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
   type BatchItem,
   createBatchItem,
@@ -171,6 +172,41 @@ test('each cell of a workbook is asked about for itself', async () => {
 });
 
 test.each([
+  ['公积', 'name_cn', '缴纳公积金', true],
+  ['锦帆', 'org_name', '锦帆卷筒纸', true],
+  ['白露醇', 'name_cn', '白露醇陈酿', true, 60],
+  ['王伟', 'name_cn', '王伟', undefined],
+  ['宋知礼', 'name_cn', '付宋知礼货款', undefined],
+  ['星河贸易有限公司', 'org_name', '付星河贸易有限公司货款', undefined],
+  // Nobody has marked it alone, and a cell of its own names the firm.
+  ['星河', 'org_name', '星河', undefined, 8, '青州星河贸易有限公司'],
+] as const)(
+  'of %s (%s), which was found once, "%s" is doubtful: %s',
+  async (text, type, cellText, isDoubtful, count = 8, marked: string = text) => {
+    startPage();
+    useDocuments().reviewing = true;
+    const texts = [marked, ...Array(count).fill(cellText)];
+    const cells = texts.map((own, row) => ({
+      ...{ ref: `A${row + 1}`, row, col: 0, text: own, display: own },
+      ...{ type: 's', styleId: 0, literals: [] },
+    }));
+    const book = { sheets: [{ ...emptySheet('1', '台账', ''), cells }] };
+    const item = add('台账.xlsx', 'excel', { excelDocument: { sessionId: 's', book } as never });
+    const markAs = (manual: boolean) =>
+      useActiveReview().editSheet(item, (draft) => {
+        const place = { sheetId: '1', cellRef: 'A1', target: 'value', start: 0, end: marked.length } as const;
+        return { ...draft, entities: [{ ...manualMark(draft, { ...place, type, text: marked }), manual }] };
+      });
+    const asked = async () =>
+      (await findReadableTexts([item])).map((one) => [one.text, one.places.length, one.isDoubtful]);
+    markAs(false);
+    expect(await asked()).toEqual([[text, count, isDoubtful]]);
+    markAs(true);
+    expect(await asked()).toEqual([[text, count, undefined]]);
+  },
+);
+
+test.each([
   ['found', false],
   ['added by hand', true],
 ])(
@@ -224,4 +260,15 @@ test('a picture is searched also when the back end has lost its text, and one wi
   const found = await findReadableTexts([kept, lost], (fileId) => gaps.push(fileId));
   expect(found).toMatchObject([{ text: '宋知礼', places: [{ fileId: kept.id }] }]);
   expect(gaps).toEqual([lost.id]);
+});
+
+test('a place of a PDF file counts once, however its text is written elsewhere', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const text = '13766554433';
+  const finding = { type: 'phone', original: text, masked: '*', confidence: 0.9, meta: {} };
+  add('起诉状.docx', 'docx', { documentText: text }, [{ ...finding, position: { start: 0, end: 11 } }]);
+  const item = add('附件.pdf', 'pdf', { documentText: `${text}\n137 6655 4433` });
+  const found = await findReadableTexts([item]);
+  expect(found.map(({ places }) => places.length)).toEqual([1]);
 });

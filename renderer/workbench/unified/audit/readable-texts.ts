@@ -23,10 +23,12 @@ import {
   textSeeker,
   withoutNested,
 } from '#shared/entities/sought-texts.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import { isDeletedInTurn, isHiddenByType, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReadableText } from './add-matches.ts';
 import { isReviewed, type ReviewedItem, reviewedItems } from './document-edits.ts';
+import { findPassedOver, type MarkedText, type OpenText } from './passed-over.ts';
 import type { ProjectAuditMatch } from './project-audit.ts';
 
 /** 上海, which was taken for the short name of a firm */
@@ -34,8 +36,8 @@ const TELLS_NOBODY: ReadonlySet<string> = new Set(REGION_NAMES);
 
 const NAME_TYPES: readonly string[] = ['name_cn', 'org_name'];
 
-interface MaskedText extends TypedText {
-  isByHand: boolean;
+interface MaskedText extends TypedText, MarkedText {
+  counts: Map<string, number>;
 }
 
 /** Deleted ones and the marks of spreadsheets included. */
@@ -64,9 +66,13 @@ function maskedTextsOf(items: readonly ReviewedItem[]): Map<string, MaskedText> 
     for (const entity of maskable) {
       const text = getEffectiveEntityText(entity);
       const form = formOf(text);
+      if (TELLS_NOBODY.has(form)) continue;
       const isByHand = added.has(entity.id);
-      if (TELLS_NOBODY.has(form) || (texts.has(form) && !isByHand)) continue;
-      texts.set(form, { text: text.trim(), type: normalizeEntityType(entity.type), isByHand });
+      const known = texts.get(form);
+      const counts = known?.counts ?? new Map<string, number>();
+      counts.set(item.id, (counts.get(item.id) ?? 0) + 1);
+      if (!known || isByHand)
+        texts.set(form, { text: text.trim(), type: normalizeEntityType(entity.type), isByHand, counts });
     }
   }
   return texts;
@@ -155,10 +161,26 @@ function judgeOf(
     }
     const isWord =
       (use === 'doubtful' && !standsByItself(read.text, { start, end })) || asWord.includes(start);
-    if (isWord) return { doubt: 'isDoubtful', isSeen: isTouched };
+    // 分析 of a firm that nobody has masked as 分析 is no question.
+    if (isWord) return masked.has(form) ? { doubt: 'isDoubtful', isSeen: isTouched } : undefined;
     if (keepsSums && isSum(sought.type)) return { doubt: 'isTableSum' };
     return { doubt: state === 'deleted' ? 'isDeleted' : undefined };
   };
+}
+
+interface ReadablePlace extends OpenText {
+  doubt: Doubt;
+  match: ProjectAuditMatch;
+  context: string;
+}
+
+const CONTEXT_REACH = 10;
+
+function contextOf(text: string, place: TextSpan): string {
+  if (fillsItsLine(text, place)) return '';
+  const before = text.slice(Math.max(0, place.start - CONTEXT_REACH), place.start);
+  const behind = text.slice(place.end, place.end + CONTEXT_REACH);
+  return before.replace(/^.*\n/s, '') + text.slice(place.start, place.end) + behind.replace(/\n.*$/s, '');
 }
 
 /**
@@ -178,7 +200,7 @@ export async function findReadableTexts(
     .flatMap(({ text, type, use }) => (use === 'short' && !TELLS_NOBODY.has(text) ? { text, type } : []));
   const seek = textSeeker([...masked.values(), ...shortForms]);
   const nextSlice = createSlices();
-  const texts = new Map<string, { text: TypedText; doubt: Doubt; places: ProjectAuditMatch[] }>();
+  const found: ReadablePlace[] = [];
   for (const document of documents) {
     await nextSlice();
     const { item, read } = document;
@@ -187,27 +209,36 @@ export async function findReadableTexts(
       const judged = judge(one);
       return judged && (read.masksByText || !judged.isSeen);
     };
-    const found = withoutNested(seek(read.text).filter(mayMatter));
-    const { places: open, gaps } = await read.openPlaces(found);
+    const { places: open, gaps } = await read.openPlaces(withoutNested(seek(read.text).filter(mayMatter)));
     if (gaps.length > 0) noteGaps(item.id, gaps);
     for (const { found: one, place, isReached = false } of open) {
       const { doubt, isSeen = false } = judge(one) ?? {};
       // A name may be masked there without a mark, 很高兴 may not.
       if (isReached ? doubt !== 'isDoubtful' : isSeen) continue;
-      const key = `${doubt} ${normalizeRuleMatchText(one.sought.text)}`;
-      const places: ProjectAuditMatch[] = texts.get(key)?.places ?? [];
-      places.push({ ...place, fileId: item.id, fileName: sourcePathOf(item) });
-      texts.set(key, { text: one.sought, doubt, places });
+      found.push({
+        ...{ text: one.sought, form: normalizeRuleMatchText(one.sought.text), fileId: item.id, doubt },
+        ...{ isAlone: standsByItself(read.text, one), context: contextOf(read.text, one) },
+        match: { ...place, fileId: item.id, fileName: sourcePathOf(item) },
+      });
     }
   }
-  return [...texts.values()]
-    .sort((a, b) => b.text.text.length - a.text.text.length)
-    .map(({ text: { text, type }, doubt, places }) => ({
-      text,
-      type,
-      places,
-      ...(doubt && { [doubt]: true as const }),
-    }));
+  const passedOver = findPassedOver(
+    found.filter(({ doubt }) => !doubt),
+    masked,
+  );
+  const judged = found.map((one) =>
+    !one.doubt && passedOver.has(one.form) ? { ...one, doubt: 'isDoubtful' as const } : one,
+  );
+  return [...groupBy(judged, ({ doubt, form }) => `${doubt} ${form}`).values()]
+    .sort(([a], [b]) => b.text.text.length - a.text.text.length)
+    .map((places) => {
+      const [{ text, doubt, context }] = places;
+      return {
+        ...{ text: text.text, type: text.type, places: places.map(({ match }) => match) },
+        ...(context && { context }),
+        ...(doubt && { [doubt]: true as const }),
+      };
+    });
 }
 
 /** Of a Word file, where its own names are mere words: there they stay readable unless the user ticks them. */

@@ -1,0 +1,76 @@
+// Detection has judged every place of its documents. What it has passed over far more often than it has marked it is a word
+// or a brand that was found in error, as 公积 in 公积金: to mask it everywhere would spoil the document. The user is asked
+// about it all the same, but has to tick it.
+
+import type { TypedText } from '#renderer/review/screen/view-contract.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
+import { beginsWithCommonSurname, surnameOf } from '#shared/entities/surnames.ts';
+import { groupBy } from '#shared/group-by.ts';
+
+export interface MarkedText {
+  isByHand: boolean;
+  /** How often, by document. */
+  counts: ReadonlyMap<string, number>;
+}
+
+export interface OpenText {
+  text: TypedText;
+  /** By which texts are compared. */
+  form: string;
+  fileId: string;
+  /** Nothing stands beside it in its cell, or between its signs. */
+  isAlone: boolean;
+}
+
+/** They are soon read, and somebody may well be missed so often. */
+const FEW = 5;
+const FAR_MORE = 5;
+/** Detection knows a whole name again, and a party may be called by its short name all the time. But 白露醇 is a liquor. */
+const FAR_MORE_THAN_A_NAME = 50;
+/** 自动化 stands in the names of so many firms that it means none of them. */
+const MANY_NAMES = 10;
+
+const CHINESE_NAME = /^\p{Script=Han}{2,4}$/u;
+const NUMBER = /\d{3}/;
+
+/** 王伟, but also 公积: 公 is a surname, too. */
+function isLikePerson({ text, type }: TypedText): boolean {
+  if (normalizeEntityType(type) !== 'name_cn' || !CHINESE_NAME.test(text)) return false;
+  return beginsWithCommonSurname(text) && text.length - (surnameOf(text)?.length ?? 0) <= 2;
+}
+
+/** 星河贸易有限公司 and 350,000元 are what they are, however often they were missed. */
+const saysWhatItIs = ({ text, type }: TypedText): boolean =>
+  normalizeEntityType(type) === 'contract_amount' || NUMBER.test(text) || hasOrgSuffix(text);
+
+const countMarks = ({ counts }: MarkedText): number =>
+  [...counts.values()].reduce((sum, count) => sum + count, 0);
+
+function isPassedOver(places: readonly OpenText[], marked: ReadonlyMap<string, MarkedText>): boolean {
+  const [{ text, form }] = places;
+  const own = marked.get(form);
+  if (places.length <= FEW || own?.isByHand || saysWhatItIs(text)) return false;
+  // 知礼, which nobody has marked alone, is known as often as 宋知礼.
+  const holders = own ? [own] : [...marked].flatMap(([holder, one]) => (holder.includes(form) ? one : []));
+  const isPerson = isLikePerson(text);
+  const passed = places.filter(({ fileId, isAlone }) => {
+    // 王伟 and the short name of a firm are meant where they fill a cell.
+    const isMeant = isAlone && (isPerson || !own);
+    // Where none of them is marked, nobody has looked for it.
+    return !isMeant && holders.some(({ counts }) => counts.has(fileId));
+  });
+  const count = holders.reduce((most, one) => Math.max(most, countMarks(one)), 0);
+  const isName = own ? isPerson && text.text.length > 2 : holders.length < MANY_NAMES;
+  const farMore = (isName ? FAR_MORE_THAN_A_NAME : FAR_MORE) * count;
+  return passed.length > Math.max(FEW, farMore);
+}
+
+/** The forms of the texts that are more likely words. */
+export function findPassedOver(
+  places: readonly OpenText[],
+  marked: ReadonlyMap<string, MarkedText>,
+): Set<string> {
+  const byForm = groupBy(places, ({ form }) => form);
+  return new Set([...byForm].flatMap(([form, own]) => (isPassedOver(own, marked) ? form : [])));
+}
