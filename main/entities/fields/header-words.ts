@@ -42,7 +42,7 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   ],
   [/^(?:user|login)name$/, '用户名'],
   [/^(?:id(?:card)?|passport)(?:no|number)$/, '证件号码'],
-  [/^(?:bank)?(?:account|card)(?:no|number)$/, '银行账号'],
+  [/^(?:(?:bank)?(?:account|acct|a\/c|card)(?:no|number)|bank(?:account|acct|a\/c))$/, '银行账号'],
   [/^e-?mail(?:address)?$/, '电子邮箱'],
   [/^(?:wechat|qq)(?:id|no|number)?$/, '微信号'],
   [/^addr(?:ess)?$/, '联系地址'],

@@ -36,7 +36,8 @@ export function fieldOfLabel(label: string): Field | undefined {
   const plain = headerInPlainWords(written.replace(/\([^()]*\)|[：:]$/g, ''));
   for (const word of [...plain.split(/[/、]/), plain]) {
     const field = fieldNamed(word) ?? fieldNamed(word.replace(COUNT, ''));
-    if (field) return field;
+    // 融资规模(万元)
+    if (field) return field === '无' && IN_MONEY.test(written) ? '金额' : field;
   }
   return IN_MONEY.test(written) ? '金额' : undefined;
 }

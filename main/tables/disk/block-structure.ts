@@ -166,6 +166,7 @@ export class BlockStructure {
     if (known && known.range.r2 - known.range.r1 >= ENOUGH_ROWS) {
       region.fields = known.fields;
       region.weights = known.weights;
+      region.labels = known.labels;
     } else judgeRegions([region], rows(), this.#name);
     if (!above) {
       this.#regions.push({ ...region, id: `${this.#sheetId}:${r1}:${c1}` });
@@ -174,5 +175,6 @@ export class BlockStructure {
     above.range.r2 = r2;
     above.fields = region.fields;
     above.weights = region.weights;
+    above.labels = region.labels;
   }
 }

@@ -56,8 +56,8 @@ function isSum(text: string, { isUnderHeader }: RecognitionSpan): boolean {
 /** 86712345, 86712345-801, (02)2345-6789, 0571-86712345: without an area code, or with one of Taiwan, only the header tells. */
 const LOCAL_PHONE =
   /^(?:[（(]0\d{1,3}[)）]\s?|0\d{2,3}[\s-]?)?[2-9]\d{2,3}[\s-]?\d{4}(?:(?:-|转|#)\d{1,5})?$/;
-/** 13812345678/86712345: a number without its area code beside others */
-const NUMBERS_OF_CELL = /[^/／、,，;；\s]+/g;
+/** 13812345678/86712345 and 办：86712345: a number without its area code beside others, or behind what it is for */
+const NUMBERS_OF_CELL = /[^/／、,，;；：:\s]+/g;
 /** 建行关上支行, 曹溪信用社 */
 const BANK = /^[\p{Script=Han}（）()\s]{2,40}(?:银行|[支分]行|[总分]?营业部|储蓄所|信用社|分理处)$/u;
 /** Tina, Oscar Lin */

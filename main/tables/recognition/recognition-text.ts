@@ -1,13 +1,16 @@
 import { oncePer } from '#main/base/lazily.ts';
+import { isDate } from '#main/entities/fields/field-values.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { headingsOfNameParts } from '#main/entities/fields/split-names.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { isRegisteredName } from '#shared/entities/org-suffix.ts';
 import { showsOther } from '#shared/tables/table-text.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { writtenDateOf } from '#shared/tables/written-date.ts';
 import { textsInLiterals } from '../formulas/formula-text.ts';
 import { CURRENCY_FORMAT, FORMAT_LOCALE, isCost, matterOf } from './columns/evidence.ts';
 import type { Weights } from './columns/judge.ts';
+import { leavesOpen, outweighsLabels } from './columns/label-columns.ts';
 import { formOf, formOfValue } from './columns/value-forms.ts';
 import {
   classifyHeaderField,
@@ -16,6 +19,7 @@ import {
   isCountHeader,
   isPhoneOrAccount,
   isSilent,
+  NAME_FIELDS,
   NOTHING,
   TABLE_NUMERIC_TEXT_PATTERN,
 } from './header-fields.ts';
@@ -126,11 +130,14 @@ const WHOLE_NUMBER = /^\s*\d{5,}\s*$/;
 /** These headings say when, whose or which, but not what stands below them: there the words of the rows tell. */
 const SAYS_NOT_WHAT: ReadonlySet<string> = new Set(['missing', 'period', 'name', 'number']);
 
-const headedColumns = ({ headers }: SheetRegion): ReadonlySet<number> =>
+const headedColumns = ({ headers, labels }: SheetRegion): ReadonlySet<number> =>
   new Set(
     Object.keys(headers)
       .map(Number)
-      .filter((col) => !SAYS_NOT_WHAT.has(matterOf(headers[col].at(-1)))),
+      .filter((col) => {
+        const heading = headers[col].at(-1);
+        return labels ? outweighsLabels(heading ?? '') : !SAYS_NOT_WHAT.has(matterOf(heading));
+      }),
   );
 
 /** 出租率 | % | 82.5 and 客流 | 人次 | 3520; a 吨 may have its price beside it */
@@ -150,6 +157,22 @@ function fieldOfRow(word: string): string | undefined {
   const field = isListedLabel(text) ? fieldOfColumn(text) : undefined;
   return field === '金额' || field === NOTHING ? field : undefined;
 }
+
+/** 4672-6586 and (02)2345-6789, too */
+const WITHOUT_LETTERS = /^[^\p{L}]*\d[^\p{L}]*$/u;
+/** 2800000 */
+const ROUND = /00\s*$/;
+/**
+ * 电话 | 86712345 at the foot of a list tells what the number is, though 数量 or 金额 stands over it. But the order of a client who
+ * came by 电话 may be worth 2800000.
+ */
+const isProvenBy = (label: string | undefined, cell: SheetCell): boolean =>
+  isPhoneOrAccount(label) &&
+  !ROUND.test(cell.text) &&
+  !hasFinancialFormat(cell) &&
+  (label === '联系电话' ? /^(?:mobile|landline|long number)$/ : /^(?:long number|account)$/).test(
+    formOf(cell),
+  );
 
 const NO_SUM: ReadonlySet<string> = new Set(['day', 'share', 'mobile', 'identity', 'account']);
 
@@ -180,6 +203,8 @@ function columnsOfPeople({ headers, fields }: SheetRegion): ReadonlySet<number> 
 
 const headingsOfParts = ({ headers }: SheetRegion): ReadonlySet<string> =>
   headingsOfNameParts(Object.values(headers).flatMap((texts) => texts.at(-1) ?? []));
+
+const isSum = (label: string | undefined): boolean => label === '金额' || label === '合同金额';
 
 /** What a label among the values says of what stands to its right. */
 interface Speaker {
@@ -232,18 +257,25 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
       continue;
     }
     const column = region && !isHeading ? fieldInColumn(region, cell) : undefined;
-    const labelOf = region?.isForm ? fieldOfColumn : classifyHeaderField;
+    const isInForm = region?.labels !== undefined;
+    const isAmongLabels =
+      !isHeading &&
+      (region?.isForm || region?.labels?.includes(cell.col) === true) &&
+      // 海州建设有限公司 ends as a label may.
+      !isRegisteredName(cell.text);
+    const labelOf = isAmongLabels ? fieldOfColumn : classifyHeaderField;
     const label = cell.formula === undefined ? labelOf(cell.text) : undefined;
     const isNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
     // A letterhead and a title may stand above the headings.
     const isBelow = cell.row > (region?.headerRows[0] ?? -1);
+    const above = region?.headers[cell.col]?.at(-1);
     const isHeaded = region !== undefined && !isHeading && isBelow && headedIn(region).has(cell.col);
+    const isProven = isProvenBy((isInForm ? ofNumbers : inRow?.speaker)?.label, cell);
     const saidBy = (speaker: Speaker | undefined): string | undefined => {
-      if (!speaker || (isHeaded && !speaker.announces)) return undefined;
-      const isOther =
-        speaker.label === '金额'
-          ? LONG_NUMBER.test(cell.text) || formOf(cell) === 'day'
-          : isPhoneOrAccount(speaker.label) && isNumber && !WHOLE_NUMBER.test(cell.text);
+      if (!speaker || (isHeaded && !speaker.announces && !isProven)) return undefined;
+      const isOther = isSum(speaker.label)
+        ? LONG_NUMBER.test(cell.text) || formOf(cell) === 'day'
+        : isPhoneOrAccount(speaker.label) && isNumber && !WHOLE_NUMBER.test(cell.text);
       return isOther ? undefined : fieldOfParty(speaker.label, cell);
     };
     // 电话： | | 86712345, and a label that is merged over several columns
@@ -251,25 +283,29 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
     const isBeside = inRow?.speaker?.announces || (endOf.get(`${row}:${col}`) ?? col) === cell.col - 1;
     const beside = isBeside && !isHeading ? saidBy(inRow?.speaker) : undefined;
     const field =
-      (isPhoneOrAccount(column) ? column : undefined) ??
+      (isPhoneOrAccount(column) && (!isInForm || fieldOfColumn(above ?? '') === column)
+        ? column
+        : undefined) ??
       beside ??
-      (isHeaded ? column : undefined) ??
-      (isNumber && !isHeading
+      (isHeaded && !isProven ? column : undefined) ??
+      ((isNumber || (isInForm && WITHOUT_LETTERS.test(cell.text) && !isDate(cell.text))) && !isHeading
         ? (saidBy(ofNumbers) ?? (NO_SUM.has(formOf(cell)) ? undefined : ofRow))
         : undefined) ??
       column;
     const isUnderHeader = region !== undefined && !isHeading && field === column;
-    const heading = isUnderHeader ? region.headers[cell.col]?.at(-1) : undefined;
+    const heading = isUnderHeader ? above : undefined;
     const isNamePart = heading !== undefined && namePartsIn(region!).has(heading);
     const weights = isUnderHeader && isBelow ? region?.weights?.[cell.col] : undefined;
     const judged = weights && { column: { id: `${region?.id}:${cell.col}`, weights } };
     const ofColumn = { heading, isNamePart, ...judged };
     const isLabel = label !== undefined;
-    const isWord = isHeading || (isLabel && region?.isForm === true);
+    const isWord = isHeading || (isLabel && isAmongLabels);
     yield { cell, field, isLabel, isUnderHeader, isHeading: isWord, ...ofColumn };
-    const speaker = label ? { label, announces: ANNOUNCES.test(cell.text) } : undefined;
+    const isOpen = isInForm && isAmongLabels && leavesOpen(cell.text);
+    const speaker = label && !isOpen ? { label, announces: ANNOUNCES.test(cell.text) } : undefined;
     ofRow = fieldByUnit(cell.text) ?? ofRow;
-    if (speaker) ofNumbers = label === '金额' || isPhoneOrAccount(label) ? speaker : undefined;
+    const isOfRow = isInForm && isAmongLabels && !NAME_FIELDS.includes(label);
+    if (label) ofNumbers = isSum(label) || isPhoneOrAccount(label) || isOfRow ? speaker : undefined;
     previous = { cell, region, speaker };
   }
 }

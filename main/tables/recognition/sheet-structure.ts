@@ -7,7 +7,7 @@ import { isRegisteredName } from '#shared/entities/org-suffix.ts';
 import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
-import { headsByForm } from './columns/headings-by-form.ts';
+import { headsByForm, isRowOfForm } from './columns/headings-by-form.ts';
 import { judgeRegions } from './columns/judge-regions.ts';
 import { isShownAsDay } from './columns/value-forms.ts';
 import {
@@ -500,7 +500,7 @@ function regionsIn(
       tablesAbove.some((table) => headsAgain(cells, table));
     const isFilledIn =
       (isHeader || headerRows.size === 0) &&
-      isOfForm(cells, [rows.get(row - 1) ?? [], rows.get(row + 1) ?? []]);
+      (isOfForm(cells, [rows.get(row - 1) ?? [], rows.get(row + 1) ?? []]) || isRowOfForm(cells));
     if (isFilledIn) rowsOfForm++;
     if (!isHeader || isFilledIn || repeatsName(cells) || holdsValues(cells, () => sampleUnder(row))) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);

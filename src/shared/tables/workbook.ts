@@ -71,6 +71,8 @@ export interface SheetRegion {
   headerRows: number[];
   /** Its values stand behind their labels, so that its columns say nothing. */
   isForm?: boolean;
+  /** The columns whose words say what stands to their right, though the table has headings. */
+  labels?: number[];
   /** By column, top to bottom. */
   headers: Record<number, string[]>;
   fields: Record<number, string>;

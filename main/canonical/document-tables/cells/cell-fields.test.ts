@@ -50,6 +50,20 @@ test('what a period is called says nothing about its figures', () => {
   expect(fieldsIn(rows)).toEqual(['5200: 金额', '4800: 金额']);
 });
 
+test('the values of a form stand under 信息 as well, and sums under whatever is counted in 万元', () => {
+  const form = [
+    ['事项', '信息'],
+    ['电话', '86712345'],
+    ['合同金额', '456000'],
+  ];
+  expect(fieldsIn(form)).toEqual(['86712345: 联系电话', '456000: 金额']);
+  const list = [
+    ['楼盘', '融资规模(万元)'],
+    ['甲', '8600'],
+  ];
+  expect(fieldsIn(list)).toContain('8600: 金额');
+});
+
 test('words under a header that announces no names are none', () => {
   const denied = deniedNames(
     tableOf([

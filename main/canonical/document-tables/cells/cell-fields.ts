@@ -25,7 +25,7 @@ const LONGEST_ORG_LABEL = 6;
 /** Columns of which anything can be expected, labels included. */
 const FREE_LABELS: ReadonlySet<string> = new Set(
   words(
-    '备注 摘要 说明 职业 留言 语文 数学 英语 课时 学时 教室 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号',
+    '备注 摘要 说明 职业 留言 语文 数学 英语 课时 学时 教室 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号 信息 数据 结果',
   ),
 );
 type Announced = Field | 'free' | undefined;
@@ -56,7 +56,7 @@ function fieldIfLabel({ compact }: GridCell): Field | 'free' | undefined {
   if (FREE_LABELS.has(plain)) return 'free';
   if (REGION.test(plain) || PERIOD.test(plain) || (plain.length > LONGEST_ORG_LABEL && hasOrgSuffix(plain)))
     return undefined;
-  return fieldOfLabel(plain);
+  return fieldOfLabel(compact);
 }
 
 const mayBePerson = ({ compact }: GridCell): boolean =>

@@ -1,6 +1,7 @@
 // The first row of a list whose words no list of headings knows: 开机屏好 | 不开机 over numbers. Its form tells it from the rows below.
+import { isRegisteredName } from '#shared/entities/org-suffix.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
-import { fieldOfColumn } from '../header-fields.ts';
+import { fieldOfColumn, isSilent } from '../header-fields.ts';
 import { formOf } from './value-forms.ts';
 
 const LONGEST_HEADING = 40;
@@ -14,6 +15,25 @@ const isOfSums = ({ text }: SheetCell): boolean => fieldOfColumn(text) === '金�
 
 const isValue = (cell: SheetCell): boolean => VALUE.test(formOf(cell));
 const mayHead = (cell: SheetCell): boolean => !isValue(cell) || isOfSums(cell) || PERIOD.test(cell.text);
+
+/** What a label of a form may have behind it, and no heading looks like. */
+const FILLED_IN = /^(?:name|surname|foreign name|Latin name|firm|address)$/;
+const isFilledIn = (cell: SheetCell): boolean =>
+  FILLED_IN.test(formOf(cell)) || (isValue(cell) && !PERIOD.test(cell.text));
+
+/** 借款人 | 王建国 | 借款金额 | 500000 above a list: each label has its value behind it, and none heads a column. */
+export function isRowOfForm(row: readonly SheetCell[]): boolean {
+  if (row.length < 4 || row.length % 2 > 0) return false;
+  // 海州建设有限公司 ends as a heading may.
+  const fieldOf = ({ text }: SheetCell) => (isRegisteredName(text) ? undefined : fieldOfColumn(text));
+  // Nearly every row ends here.
+  if (!row.every((cell, index) => (fieldOf(cell) !== undefined) === (index % 2 === 0))) return false;
+  const values = row.filter((_, index) => index % 2 > 0);
+  const labels = row.filter((_, index) => index % 2 === 0);
+  return (
+    2 * values.filter(isFilledIn).length > values.length && labels.some((cell) => !isSilent(fieldOf(cell)))
+  );
+}
 
 export function headsByForm(row: readonly SheetCell[], below: readonly (readonly SheetCell[])[]): boolean {
   const texts = new Set(row.map(({ text }) => text.trim()));

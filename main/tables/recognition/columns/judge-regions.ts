@@ -5,7 +5,8 @@ import type { Column } from './column.ts';
 import { columnsOf, type Rows } from './columns-of-region.ts';
 import { matterIn, matterOf } from './evidence.ts';
 import { fieldFor, judgeColumn, meanOf, type Opinion } from './judge.ts';
-import { formOf, isBarcode } from './value-forms.ts';
+import { holdsLabels } from './label-columns.ts';
+import { formOf, isBarcode, isPlainNumber, numberIn } from './value-forms.ts';
 
 /** These headings tell columns of one kind from each other: 一月 | 二月, 九成新 | 不通电, 王建国 | 李娜 */
 const TELLS_APART: ReadonlySet<string> = new Set(['unknown', 'period', 'name', 'prize']);
@@ -29,6 +30,12 @@ const holdsBarcodes = ({ headings, cells }: Column): boolean =>
   /条|国标|EAN|barcode/i.test(headings.at(-1) ?? '') &&
   cells.length >= FEWEST_BARCODES &&
   cells.every(({ text }) => isBarcode(text.trim()));
+
+const LEAST_HOURLY = 50;
+/** 费率 1800 beside hours is the price of one: no share of anything is so large. */
+const isPriceOfHour = ({ headings, cells }: Column): boolean =>
+  /(?:^|[时人师])费率/.test(headings.at(-1) ?? '') &&
+  cells.every(({ text }) => isPlainNumber(text) && numberIn(text) >= LEAST_HOURLY);
 
 /** Numbers side by side under such headings hold the same, and are judged by what speaks for all of them. */
 export function opinionsOf(columns: ReadonlyMap<number, Column>): Map<number, Opinion> {
@@ -60,6 +67,8 @@ export function judgeRegions(regions: readonly SheetRegion[], rows: Rows, sheetN
     region.weights = {};
     if (region.isForm) continue;
     const columns = columnsOf(region, rows, sheetName);
+    const labels = [...columns.keys()].filter((col) => holdsLabels(columns.get(col)!));
+    if (labels.length > 0) region.labels = labels;
     for (const [col, opinion] of opinionsOf(columns)) {
       const heading = region.headers[col]?.at(-1) ?? '';
       const isLabel = classifyHeaderField(heading) !== undefined;
@@ -75,5 +84,6 @@ export function judgeRegions(regions: readonly SheetRegion[], rows: Rows, sheetN
     for (const [col, { headings, addsUpWith }] of columns)
       if (addsUpWith.some((other) => region.fields[other] === '金额') && !isCountHeader(headings.at(-1)))
         region.fields[col] = '金额';
+    for (const [col, column] of columns) if (isPriceOfHour(column)) region.fields[col] = '金额';
   }
 }

@@ -29,7 +29,7 @@ const FIELDS: Readonly<Partial<Record<Kind, string>>> = {
 };
 /** Their values are known by their form, so that a heading that names them needs no other evidence. */
 const FIELDS_OF_NUMBERS =
-  /账[号户]|电话|[证件]|代码|编号|案号|微信|邮箱|车牌|网址|密码|坐标|房号|[工学案号单架机]号/;
+  /账[号户]|电话|[证件]|代[码号]|编号|专利|微信|邮箱|车牌|网址|密码|坐标|房号|[工学案历院诊卡号单架机]号/;
 const FIELDS_OF_KINDS: readonly [Kind, RegExp][] = [
   ['sum', /金额$/],
   ['person', /^(?:姓名|当事人)$/],
