@@ -276,6 +276,7 @@ test('names and targets that tell of nobody stay, and with them the references t
     names: ['张三丰条款', '星河条款', '李晓梅条款', '德恒条款'],
     targets: [
       ...['证据/张三丰.pdf', encodeURI('证据/张三丰.pdf'), '%D5%C5%C8%FD.pdf', '合同13812.pdf'],
+      ...['2023沪01民初123号判决书.pdf', '证据/锦绣路8号租赁合同.pdf', '138-1234-5678.pdf'],
       ...['C:\\Users\\zhang\\附件.pdf', 'mailto:zhang@example.com', 'tel:13800138000'],
     ],
   };

@@ -38,10 +38,12 @@ export class OriginalQueues {
       const documentCount = counts.get(token) ?? 0;
       let inOrder = ordered.get(token) ?? [];
       const mappingCount = inOrder.length || (forms.get(token)?.length ?? 0);
-      // A company that the document only ever named in short.
-      if (new Set(inOrder).size === 1) inOrder = Array.from({ length: documentCount }, () => inOrder[0]);
       if (mappingCount === 0) continue;
       const byContext = originalsByContext(forms.get(token) ?? [], contexts.get(token) ?? []);
+      // A company that the document only ever named in short.
+      const [only, ...others] = new Set(inOrder);
+      if (only !== undefined && others.length === 0)
+        inOrder = Array.from({ length: documentCount }, (_, index) => byContext[index] ?? only);
       const isKnown = documentCount > 0 && byContext.length > 0 && !byContext.includes(undefined);
       const isInStep = documentCount === inOrder.length;
       if (isKnown || !isInStep) this.#queues.set(token, byContext.values());

@@ -144,6 +144,28 @@ test('a name and its short form come back to their own cells when these have cha
   expect(text).toBe('| 宋知礼的小名 | 知礼 |');
 });
 
+test('what a formula showed of a number comes back in the copy of its workbook alone', () => {
+  const [token, sourceFile] = ['【证件001】', '名单.xlsx'];
+  const [id, birthday] = ['110101199003071234', '19900307'];
+  const table = {
+    mappings: { [token]: id },
+    occurrences: [
+      { token, original: id, sourceFile: '1:B1:value' },
+      { token, original: birthday, sourceFile: '1:C1:value', isPart: true },
+    ],
+    formPlaces: [
+      { token, original: id, before: '甲', after: '证件001', sourceFile },
+      { token, original: birthday, before: '甲证件001', after: '', sourceFile },
+    ],
+  };
+  const mapping = buildRestoreMapping(table).mappingData;
+  expect(restoreMarkdownText(`| 1 | 甲 | ${token} | ${token} |`, mapping).text).toBe(
+    `| 1 | 甲 | ${id} | ${birthday} |`,
+  );
+  const { text, stats } = restoreMarkdownText(`已核对${token}，${token}无误`, mapping);
+  expect([text, stats.restore_fallbacks]).toEqual([`已核对${id}，${id}无误`, []]);
+});
+
 test('says which tokens lost their order', () => {
   expect(restoreMarkdownText('【F】', mappingData).stats).toMatchObject({
     total_replacements: 1,

@@ -150,7 +150,17 @@ function queuesOfCells(inCells: readonly Place[], forms: ReadonlyMap<string, rea
   const ofOneBook = [...forms].filter(
     ([token, own]) => tokens.has(token) && new Set(own.map(({ sourceFile }) => sourceFile)).size === 1,
   );
-  return Object.fromEntries(ofOneBook.map(([token, own]) => [token, own.map(({ original }) => original)]));
+  const withParts = new Set(inCells.flatMap(({ token, isPart }) => (isPart ? token : [])));
+  const wholes = groupBy(
+    inCells.filter(({ token, isPart }) => !isPart && withParts.has(token)),
+    ({ token }) => token,
+  );
+  const queues = ofOneBook.map(([token, own]) => {
+    const [whole, ...others] = new Set(wholes.get(token)?.map(({ original }) => original));
+    // Only what stands around a place tells that it was a part: in any other text the second place is nobody's birthday.
+    return [token, whole && others.length === 0 ? [whole] : own.map(({ original }) => original)];
+  });
+  return Object.fromEntries(queues);
 }
 
 function typedInCells(places: readonly Place[]): Record<string, string> {

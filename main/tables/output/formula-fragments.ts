@@ -19,6 +19,8 @@ const SHORT_PIECE = /[0-9A-Za-z]{4,}/g;
 /** What TEXT and DATE make of the 19900307 in an identity number: 1990-03-07, 1990年3月7日 */
 const DATE = /(\d{4})[-/.年](\d{1,2})[-/.月](\d{1,2})日?/g;
 const HAN = /\p{Script=Han}/u;
+/** Looked up for somebody, an employee's number is found in some identity number by chance. */
+const SHORT_NUMBER = /^\d{1,7}$/;
 /** So many results are held before they are compared. */
 const BATCH = 100_000;
 
@@ -95,7 +97,7 @@ export async function readFormulaFragments(
             const places = runs.get(piece.text) ?? { columns: new Set(), results: [] };
             runs.set(piece.text, places);
             // The text of a cell itself would keep that of its whole block in memory.
-            if (isValue && isPart)
+            if (isValue && isPart && (isCut || !SHORT_NUMBER.test(piece.text)))
               places.results.push(structuredClone([{ ref, text, type, display }, piece]));
             else places.columns.add(col);
           }

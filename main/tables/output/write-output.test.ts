@@ -398,10 +398,11 @@ test('a result that is a part of a masked text is masked as that is, and named w
     ['RIGHT(C1,4)', 'str', tail, tail, tail],
     ['110000+101', 'n', '110101', '110101', '110101'],
     ['MID(Z9,7,8)', 'str', '19900307', '19900307', '19900307'],
+    ['VLOOKUP(A1,X1:Z9,3,0)', 'str', '工号110101', '工号110101', '工号110101'],
   ];
   const cells = results.map(
     ([formula, type, text], at) =>
-      `<c r="${'ABCDEFGHIJ'[at]}3" t="${type}"><f>${formula}</f><v>${text}</v></c>`,
+      `<c r="${'ABCDEFGHIJK'[at]}3" t="${type}"><f>${formula}</f><v>${text}</v></c>`,
   );
   const table = await open(
     workbookOf({ ...PEOPLE, rows: `${PEOPLE.rows}<row r="3">${cells.join('')}</row>` }),
@@ -418,7 +419,10 @@ test('a result that is a part of a masked text is masked as that is, and named w
       const { bytes, leftovers } = await exported(table, entities, format);
       const written = (await open(bytes)).book.sheets[0].cells.filter(({ row }) => row === 2);
       expect(written.map(({ text }) => text)).toEqual(results.map((result) => result[column]));
-      expect(leftovers).toEqual([{ sheetName: '名单', place: '公式结果，J 列', texts: ['19900307'] }]);
+      expect(leftovers).toEqual([
+        { sheetName: '名单', place: '公式结果，J 列', texts: ['19900307'] },
+        { sheetName: '名单', place: '公式结果，K 列', texts: ['110101'] },
+      ]);
     }
   }
 });

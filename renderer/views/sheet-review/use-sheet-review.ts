@@ -131,7 +131,7 @@ export function useSheetReview(
       return state.draft.value;
     },
     applyReviewDraft: approval.applyReviewDraft,
-    setPreviewMode: preview.setPreviewMode,
+    setPreviewMode: approval.showPreview,
     isPreviewMode: () => state.isPreview.value,
     deleteEntitiesByIds: (ids) => marking.deleteMarks(ids.map((id) => ({ id }))),
     focusMarkdownReviewTargets: async (targets) =>

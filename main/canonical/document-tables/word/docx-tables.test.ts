@@ -37,11 +37,19 @@ test('a value ends where a line below it begins with a label, and goes on over a
     '<w:r><w:t>住址：海州市</w:t><w:br/><w:t>锦绣路8号</w:t><w:br/><w:t>目前情况：在职</w:t></w:r>',
   );
   expect(
-    textsOf([table([['现居地址：海州市', '目前情况（必填）：在职'], [broken], ['欧阳', '建国']])]),
+    textsOf([
+      table([
+        ['现居地址：海州市', '目前情况（必填）：在职'],
+        [broken],
+        ['欧阳', '建国'],
+        ['姓名：欧阳', '建国', '性别：男'],
+      ]),
+    ]),
   ).toEqual([
     '0/0/0 现居地址：海州市\n目前情况(必填)：在职',
     '0/0/1 住址：海州市锦绣路8号\n目前情况：在职',
     '0/0/2 欧阳建国',
+    '0/0/3 姓名：欧阳建国\n性别：男',
   ]);
 });
 

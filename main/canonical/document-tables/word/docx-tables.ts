@@ -120,8 +120,12 @@ const UNREAD_IN_CELLS: ReadonlySet<string> = new Set([...UNREAD, TABLE]);
 
 /** Word's own sign for a line break. No XML can hold it. */
 const LINE_END = '\v';
-/** The lines of a narrow cell are one text, but 目前情况： below 现居地址：北京市朝阳区 begins another value. */
-const BEFORE_LABEL = /\v+(?=\s*(?:\p{Script=Han}\s*){2,10}(?:[（(][^（）()]{1,16}[）)]\s*)?[：:])/u;
+/**
+ * The lines of a narrow cell are one text, but 目前情况： below 现居地址：北京市朝阳区 begins another value. The label is all in
+ * one line: 建国 between 姓名：欧阳 and 性别： is no part of it.
+ */
+const BEFORE_LABEL =
+  /(?<!\v)\v+(?=[^\S\v]*(?:\p{Script=Han}[^\S\v]*){2,10}(?:[（(][^（）()\v]{1,16}[）)][^\S\v]*)?[：:])/u;
 
 /** The text below an element in document order. */
 function textBelow({ name, children }: XmlElement, unread: ReadonlySet<string>): string {

@@ -377,6 +377,7 @@ describe('the entries of a review', () => {
   });
 
   test('what was never shown or has changed since is shown first, and old tokens need a choice', async () => {
+    expect(reviewOf('').ensurePseudonymReviewApproval()).toBe(true);
     const review = reviewOf(PHONES);
     const approvals = () => [review.ensurePseudonymReviewApproval(), review.ensurePseudonymReviewApproval()];
     // Nobody has seen them yet.

@@ -305,7 +305,8 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     );
     try {
       assertNoPseudonymMigrationNeeded(written);
-      if (isPseudonymPreviewCurrent()) {
+      // Where nothing is masked there is nothing to look at.
+      if (isPseudonymPreviewCurrent() || screen.visibleEntities().length === 0) {
         screen.toast.remove(noticeId);
         return true;
       }

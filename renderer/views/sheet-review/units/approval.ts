@@ -1,14 +1,15 @@
 // Pseudonyms are exported only as the user last saw them.
 import { watch } from 'vue';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
-import type { ExcelReviewDraft } from '../sheet-review-contract.ts';
+import { isLiveMark } from '#shared/tables/table-entities.ts';
+import type { ExcelReviewDraft, SheetReviewHandle } from '../sheet-review-contract.ts';
 import type { SheetDraft } from './sheet-draft.ts';
 
 const NOTICE_MS = 8000;
 
 export function useSheetApproval(
   { draft, isPreview, take }: Pick<SheetDraft, 'draft' | 'isPreview' | 'take'>,
-  setPreviewMode: (on: boolean) => unknown,
+  setPreviewMode: SheetReviewHandle['setPreviewMode'],
 ) {
   const toast = useToastStore();
   /** Each change replaces the list in which it is made. To compare all marks of a large table would take seconds. */
@@ -29,17 +30,25 @@ export function useSheetApproval(
     isSeen &&= marks() === before[0] && tokens() === before[1];
   }
 
+  /** A preview that is open already shows what the export has changed, too. */
+  const showPreview: SheetReviewHandle['setPreviewMode'] = (on, options) => {
+    isSeen ||= on;
+    return setPreviewMode(on, options);
+  };
+
   function ensurePseudonymReviewApproval(): boolean {
-    if (isSeen || !draft.value.enablePseudonymization) {
+    const hasPseudonyms =
+      draft.value.enablePseudonymization &&
+      marks().some((mark) => isLiveMark(mark) && mark.action === 'pseudonym');
+    if (isSeen || !hasPseudonyms) {
       toast.remove(noticeId);
       return true;
     }
-    setPreviewMode(true);
-    isSeen = true;
+    showPreview(true);
     // Whoever misses it takes the preview for the end of the export.
     noticeId = toast.info('审查内容已更新，请核对当前预览后再次导出', { timeoutMs: NOTICE_MS });
     return false;
   }
 
-  return { applyReviewDraft, ensurePseudonymReviewApproval };
+  return { applyReviewDraft, showPreview, ensurePseudonymReviewApproval };
 }

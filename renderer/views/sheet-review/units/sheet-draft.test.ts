@@ -4,7 +4,7 @@ import { effectScope } from 'vue';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
 import { withoutMarks } from '../draft/entry-edits.ts';
-import { modeWork } from '../draft/pseudonym-sync.ts';
+import { applyExcelExportMode, modeWork } from '../draft/pseudonym-sync.ts';
 import { createExcelReviewDraft } from '../draft/review-draft.ts';
 import type { SheetReviewProps } from '../sheet-review-contract.ts';
 import { useSheetApproval } from './approval.ts';
@@ -108,5 +108,18 @@ it('hands out pseudonyms only as they were last previewed', async () => {
   await preview.setMode('full-star');
   preview.setPreviewMode(false);
   await state.edit((draft) => withoutMarks(draft, ['王五']));
+  expect(approval.ensurePseudonymReviewApproval()).toBe(true);
+
+  // Chosen at the export while its preview shows stars, and shown there at once.
+  preview.setPreviewMode(true);
+  await state.settled();
+  approval.applyReviewDraft(applyExcelExportMode(state.draft.value, 'custom_pseudonym', state.amounts.value));
+  approval.showPreview(true);
+  await state.settled();
+  expect(approval.ensurePseudonymReviewApproval()).toBe(true);
+
+  // Without any there is nothing to look at.
+  preview.setPreviewMode(false);
+  await state.edit((draft) => withoutMarks(draft, [...names, 'added']));
   expect(approval.ensurePseudonymReviewApproval()).toBe(true);
 });

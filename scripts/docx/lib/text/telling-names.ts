@@ -15,8 +15,8 @@ const USUAL_WORDS = /[甲乙丙丁戊双各我对他]方|[发收来行]文|[主�
 /** 德恒, but not 账号 or 表内: two characters in a row that belong to no longer word. */
 const UNKNOWN_WORD =
   /[^\s\d表内外上下第条款项章节页件份和与及的一二三四五六七八九十]{2}(?<![号名方款费单价额税期人员书证表位商收付章])/;
-/** Of a contract or a person. */
-const NUMBER = /\d{5}/;
+/** Of a contract or a person: 13812, 138-1234-5678, and the end of 2023沪01民初123号 or 锦绣路8号; but not 第3号. */
+const NUMBER = /\d{5}|(?<!\d)\d{3}[-. ]\d{4}|(?!第)\p{Script=Han}\d+[号弄栋幢室]/u;
 const USUAL_LATIN =
   /^(?:article|char|section|clause|chapter|part|party|buyer|seller|contract|agreement|annex|appendix|attachment|exhibit|schedule|table|figure|payment|price|amount|total|date|signature|title|name|address|number|no|document|page|text|start|end|list|item|terms?|definitions?|content|summary|notice|report|invoice)*[a-z]?$/i;
 
