@@ -249,6 +249,13 @@ test('what detection left readable for a white list is masked when the list no l
   expect([live(word), live(other)]).toEqual([['name_cn 王丽华'], []]);
 });
 
+test('a black list masks a short text within longer ones, also where another writing of it stands alone', async () => {
+  startPage();
+  const word = add('合同.docx', 'docx', { documentText: 'ACME2031号合同，由Acme签收' });
+  await useRuleSetInReview().use(ruleSet(['forceDetect', 'other', 'ACME']));
+  expect(live(word)).toEqual(['other ACME', 'other Acme']);
+});
+
 test('a list reaches the pages that are left out, which may come back', async () => {
   const hitOn = (pageNumber: number) => ({
     ...{ pageNumber, x: 10, y: 10, width: 40, height: 10, matchedLine: '青藤橙禾' },

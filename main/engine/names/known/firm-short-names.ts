@@ -35,8 +35,11 @@ const SAYS_WHICH = /[新大小老中高好全多首旧前后本各金东西南�
 
 /** 青州 of 青州星河贸易有限公司, a place that no list holds */
 const TOWN = /^.[州阳安江城川宁山海河泉源林昌平兴南北东西]$/;
+/** 汽车 of 青城汽车, 分析 of 星澜分析仪器: what a firm makes or does. Any other word may be its own: 星河 of 义乌星河贸易. */
+const TRADE =
+  /^(?:汽车|摩托车|船舶|航空|银行|石油|石化|化工|化学|煤炭|矿业|冶金|钢铁|重工|机电|电机|电器|电气|电缆|光电|照明|仪器|阀门|轴承|水泥|玻璃|陶瓷|建材|橡胶|塑料|造纸|包装|印刷|家具|家居|制药|药业|啤酒|粮油|茶叶|珠宝|百货|超市|生态|数字|分析|检测|自动化)$/;
 /** It says nothing of the trade before it. */
-const KIND_OF_FIRM = /(?:股份|集团)$/;
+const KIND_OF_FIRM = /(?:股份|集团)+$/;
 
 /** 青州星河贸易 of 青州星河贸易有限公司 */
 function withoutLegalForm(name: string): string | undefined {
@@ -52,8 +55,9 @@ export function brandOf(name: string): string | undefined {
   const core = withoutLegalForm(name)?.replace(PLACE, '').replace(REGION, '') ?? '';
   if (!/^[\u4e00-\u9fa5]{2,}$/.test(core)) return undefined;
   const parts = wordsOf(core).map(({ word }) => word);
-  const trades = parts.filter((word) => !KIND_OF_FIRM.test(word));
-  const hasTown = TOWN.test(parts[0]) && trades.length > 2 && !TRADES_ONLY.test(core.slice(2));
+  const behindTown = core.slice(2).replace(KIND_OF_FIRM, '');
+  const isTrade = TRADES_ONLY.test(core.slice(2)) || TRADE.test(behindTown);
+  const hasTown = TOWN.test(parts[0]) && parts.length > 2 && !isTrade;
   const [first, ...others] = hasTown ? parts.slice(1) : parts;
   const next = others.findIndex((word) => word.length > 1);
   const own = first + others.slice(0, next < 0 ? undefined : next).join('');
@@ -82,18 +86,13 @@ export function shortFormsOfFirm(name: string): string[] {
   const stem = withoutLegalForm(name);
   if (!stem) return [];
   // 临江大地建材: of small towns no list tells whether the name begins with one.
-  const isTown = TOWN.test(name.slice(0, 2));
   const behindTown = brandOf(name.slice(2));
-  const first = isTown && behindTown ? undefined : brandOf(name);
-  // Where none does, a word of the language is the trade, and so is one that ends a company's name: 分析 of 星澜分析仪器, 汽车
-  // of 青城汽车, but not 莲花 of 临江莲花超市.
-  const endsName = name.endsWith('公司') && stem.replace(KIND_OF_FIRM, '').endsWith(behindTown ?? stem);
-  const trade = behindTown && isDictionaryWord(behindTown) && (!isTown || endsName) ? behindTown : undefined;
+  const first = TOWN.test(name.slice(0, 2)) && behindTown ? undefined : brandOf(name);
   const forms = [first, behindTown].flatMap((brand) => {
     const start = brand ? stem.indexOf(brand) : -1;
     if (!brand || start < 0) return [];
     const fromStart = [stem, stem.slice(0, start + brand.length)];
-    return brand === trade ? fromStart : [...fromStart, stem.slice(start), brand];
+    return TRADE.test(brand) ? fromStart : [...fromStart, stem.slice(start), brand];
   });
   return [...new Set(forms)];
 }

@@ -7,6 +7,7 @@ import { type BatchItem, isSheetDraft, type ReviewDraft } from '#renderer/workbe
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { textOfTable } from '#renderer/workbench/kinds/audit/sheets.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import { isShortCode } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { tableCellKey } from '#shared/tables/cell-address.ts';
 import { cellsInScope } from '#shared/tables/cell-search.ts';
@@ -125,8 +126,8 @@ function* knownTexts({ documentText, pages, ocrImageInfos, excelDocument }: Batc
 interface ListedText {
   entry: RuleEntryV1;
   form: string;
-  /** As the document writes it. */
-  written: string;
+  /** As the document writes it, once for each writing that its own search tells apart. */
+  spellings: string[];
   /** How often it stands there, in the text that says it most often. */
   count: number;
 }
@@ -139,19 +140,21 @@ async function listedTextsOf(item: BatchItem, ruleSet: RuleSetV1 | null): Promis
     if (index % ENTRIES_AT_ONCE === 0) await yieldToPage();
     const rule = foldRuleText(entry.pattern);
     const { form } = rule;
-    let written = '';
+    const spellings = new Map<string, string>();
     let count = 0;
     for (const { text, folded } of texts) {
       let own = 0;
       for (let at = folded.form.indexOf(form); at >= 0; at = folded.form.indexOf(form, at + 1)) {
         const place = rulePlace(folded, rule, at);
         if (!place) continue;
-        written = text.slice(place.start, place.end).replace(/\s*[\r\n]\s*/g, '');
+        const written = text.slice(place.start, place.end).replace(/\s*[\r\n]\s*/g, '');
+        // ACME is found in ACME2031 only as it stands there.
+        spellings.set(isShortCode(written) ? written : '', written);
         own++;
       }
       count = Math.max(count, own);
     }
-    if (count > 0) listed.push({ entry, form, written, count });
+    if (count > 0) listed.push({ entry, form, spellings: [...spellings.values()], count });
   }
   // The longest first: what they hold is masked with them.
   return listed.sort((a, b) => b.form.length - a.form.length);
@@ -361,12 +364,14 @@ export async function imposeRuleSet(
   const findings: readonly Finding[] = item.reviewDraft.entities;
   const deleted = new Set(findings.flatMap((one) => (one.deleted ? normalizeRuleMatchText(one.text) : [])));
   for (const text of listed.filter((one) => !isMaskedThroughout(one, findings))) {
-    await yieldToPage();
-    if (signal.aborted) return effect;
-    const added = await maskText(item, text.written, text.entry, ruleSet).catch(() => undefined);
-    if (added === undefined) effect.unplaced.push(text.written);
-    effect.masked += added ?? 0;
-    if (deleted.has(text.form)) effect.regained += added ?? 0;
+    for (const spelling of text.spellings) {
+      await yieldToPage();
+      if (signal.aborted) return effect;
+      const added = await maskText(item, spelling, text.entry, ruleSet).catch(() => undefined);
+      if (added === undefined) effect.unplaced.push(spelling);
+      effect.masked += added ?? 0;
+      if (deleted.has(text.form)) effect.regained += added ?? 0;
+    }
   }
   return effect;
 }
