@@ -8,14 +8,17 @@ import { pelno } from '#renderer/shell/back-end.ts';
 import { pageId } from '#renderer/shell/page-id.ts';
 import { createAbortError } from '#shared/abort-error.ts';
 import { CodedError } from '#shared/errors.ts';
+import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import type { MaterialRouteKey, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { StoredCorrection } from '#shared/workspace/snapshot.ts';
-import { type BatchItem, pageDraftOf } from '../documents/batch-item.ts';
+import { type BatchItem, pageDraftOf, sheetDraftOf } from '../documents/batch-item.ts';
+import { useDocuments } from '../documents/documents.ts';
 import { type ChoiceId, detectionTypesFor } from '../documents/entity-choices.ts';
 import { showToast } from '../documents/notices.ts';
 import { useReviewRules } from '../documents/review-rules.ts';
 import { withinTime } from '../documents/within-time.ts';
 import { useAiJob } from '../job/ai-job.ts';
+import { getItemEntities } from '../kinds/item-facts.ts';
 import { useReuse } from './reuse/reuse.ts';
 
 const CANCEL_LIMIT_MS = 10_000;
@@ -54,6 +57,7 @@ function withAddedNames(own: RuleSetV1 | null, asked: RuleSetV1): RuleSetV1 {
 }
 
 export const useDetectionRequests = defineStore('workbench-detection-requests', () => {
+  const documents = useDocuments();
   const rules = useReviewRules();
   const reuse = useReuse();
   const aiJob = useAiJob();
@@ -83,7 +87,20 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
     return ofJob ? withAddedNames(own, toRaw(ofJob)) : own;
   }
 
-  const toFind = () => reuse.corrections.filter(reachesOthers);
+  /** What only an earlier black list had the documents mask, they would go on teaching each other. */
+  function toFind(): StoredCorrection[] {
+    const lessons = reuse.corrections.filter(reachesOthers);
+    const { texts, unread } = rules.dropped;
+    if (texts.size === 0) return lessons;
+    const read = documents.batchItems.filter(
+      (item) => !unread.has(item) && !sheetDraftOf(item)?.automaticDetectionIncomplete,
+    );
+    const found = new Set(read.flatMap(getItemEntities).map(({ text }) => normalizeRuleMatchText(text)));
+    return lessons.filter(({ origin, isExplicit, pattern }) => {
+      const form = normalizeRuleMatchText(pattern);
+      return origin !== 'automatic' || isExplicit || !texts.has(form) || found.has(form);
+    });
+  }
 
   /** Pages and pictures may hold a text that nobody has seen yet, so it is searched for what the user has added too. */
   function requestFor(

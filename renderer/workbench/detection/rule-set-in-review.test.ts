@@ -310,6 +310,47 @@ test('what a black list masked before its review was opened again stays masked o
   expect(live(word)).toEqual(['name_cn 李秀英', 'name_cn 王建国']);
 });
 
+test('documents of a batch teach each other nothing that only a dropped black list had them mask', async () => {
+  const page = startPage();
+  const [listed, name, added] = ['青藤橙禾', '王丽华', '白鹭计划'];
+  useReviewRules().pick(
+    ruleSet(
+      ['forceDetect', 'other', listed],
+      ['forceDetect', 'other', name],
+      ['forceDetect', 'other', added],
+    ),
+  );
+  const tables = ['1.xlsx', '2.xlsx'].map((file) => {
+    const book = { sheets: [emptySheet('1', '表', '')] };
+    const table = add(file, 'excel', {
+      excelDocument: { sessionId: file, book } as unknown as BatchItem['excelDocument'],
+    });
+    const marks = [listed, name].map((text, at) => mark(`A${at + 1}`, text, 0, 'other'));
+    const own = { ...mark('A3', added, 0, 'other'), manual: true };
+    useActiveReview().editSheet(table, (draft) => ({ ...draft, entities: [...marks, own] }));
+    return table;
+  });
+  const lessonsFor = (item: BatchItem) =>
+    useDetectionRequests()
+      .tableRequestFor(item)
+      .workspaceCorrections.map(({ pattern }) => pattern)
+      .sort();
+  await useSnapshot().buildActiveWorkspaceSnapshot();
+  expect(lessonsFor(tables[0])).toEqual([name, added, listed].sort());
+
+  await useRuleSetInReview().use(null);
+  // What detection has found by itself is learned again.
+  for (const [at, table] of tables.entries()) {
+    const run = await page.next('excel:detect');
+    const lessons = run.request.workspaceCorrections?.map(({ pattern }) => pattern).sort();
+    expect(lessons).toEqual([[added], [name, added].sort()][at]);
+    const entities = [mark('A2', name, 0, 'other')];
+    run.answer({ success: true, entities, automaticDetectionIncomplete: false });
+    await expect.poll(() => table.detectStatus).toBe('ready');
+  }
+  expect(lessonsFor(add('3.xlsx', 'excel', {}))).toEqual([name, added].sort());
+});
+
 test.each<
   [
     now: string,

@@ -17,6 +17,7 @@ import { useActiveReview } from '../hosting/active-review.ts';
 import { loadExcelDocument } from '../kinds/tables/table-session.ts';
 import { isReviewed } from '../unified/audit/document-edits.ts';
 import {
+  blackListForms,
   formerlyListed,
   formerTextTest,
   imposeRuleSet,
@@ -73,6 +74,7 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
       return reopenRecognition({ ...draft, entities: [...staying, ...returning] });
     });
     regained.set(item, [...earlier.filter(isListed), ...overruled]);
+    rules.dropped.unread.delete(item);
     void queue.enqueue([item]);
     return overruled.length;
   }
@@ -163,6 +165,7 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
       // What both lists mask in a table may be there for the earlier one alone.
       const isShared = isSpreadsheet(item) && formerlyListed(item, lists, null).length > 0;
       if (!isShared) settled.set(item, item.documentText);
+      rules.dropped.unread.delete(item);
     }
     if (signal.aborted) return null;
     if (late.value.length === 0 && unplaced.length === 0) earlier = [];
@@ -189,7 +192,12 @@ export const useRuleSetInReview = defineStore('workbench-rule-set-in-review', ()
     earlier.push(rules.inForce);
     rules.pick(ruleSet);
     late.value = documents.batchItems.filter((item) => isBeingDetected(item) || further.isRunning(item));
-    return imposeOn(documents.batchItems.filter(isReviewed));
+    const reviewed = documents.batchItems.filter(isReviewed);
+    const { texts, unread } = rules.dropped;
+    for (const form of earlier.flatMap(blackListForms)) texts.add(form);
+    for (const form of blackListForms(ruleSet)) texts.delete(form);
+    for (const item of [...reviewed, ...late.value]) unread.add(item);
+    return imposeOn(reviewed);
   }
 
   /** A stored review has a copy of its list. The user may have changed the list itself since. */

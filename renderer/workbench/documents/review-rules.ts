@@ -3,6 +3,7 @@ import { computed, shallowRef } from 'vue';
 import { useRulesetsStore } from '#renderer/shell/rule-sets/rulesets-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
+import type { BatchItem } from './batch-item.ts';
 import { useDocuments } from './documents.ts';
 import { useSession } from './session.ts';
 
@@ -16,6 +17,8 @@ export const useReviewRules = defineStore('workbench-review-rules', () => {
   const picked = shallowRef<RuleSetV1 | null>();
   /** It has been deleted before the review had a copy of it. */
   const deleted = shallowRef<RuleSetV1 | null>(null);
+  /** Texts of earlier black lists, in their rule form, and the documents that may still have them masked for those alone. */
+  const dropped = { texts: new Set<string>(), unread: new Set<BatchItem>() };
   /** Until then a review goes on with the rules that it began with. */
   const inForce = computed(() => {
     if (picked.value !== undefined) return picked.value;
@@ -39,7 +42,9 @@ export const useReviewRules = defineStore('workbench-review-rules', () => {
   useSession().onReset(() => {
     picked.value = undefined;
     deleted.value = null;
+    dropped.texts.clear();
+    dropped.unread.clear();
   });
 
-  return { picked, inForce, idInUse, pick, keepForReview };
+  return { picked, dropped, inForce, idInUse, pick, keepForReview };
 });

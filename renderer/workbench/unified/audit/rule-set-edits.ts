@@ -64,9 +64,12 @@ const entriesOf = (ruleSet: RuleSetV1 | null, kind: RuleKind) =>
     (entry) => entry.enabled && entry.kind === kind && normalizeRuleMatchText(entry.pattern),
   ) ?? [];
 
+export const blackListForms = (ruleSet: RuleSetV1 | null): string[] =>
+  entriesOf(ruleSet, 'forceDetect').map(({ pattern }) => normalizeRuleMatchText(pattern));
+
 /** The black list masks its texts within longer ones too, and under any type. */
 export function blackListTest(ruleSet: RuleSetV1 | null): (text: string) => boolean {
-  const listed = entriesOf(ruleSet, 'forceDetect').map(({ pattern }) => normalizeRuleMatchText(pattern));
+  const listed = blackListForms(ruleSet);
   return (text) => {
     const form = normalizeRuleMatchText(text);
     return listed.some((own) => form.includes(own));
@@ -330,10 +333,8 @@ export function formerlyListed(
       (finding) => isOpen(finding) && finding.meta.ruleTrace?.length === 0,
     );
   // The marks of a table don't say who has made them.
-  const formsOf = (list: RuleSetV1 | null) =>
-    entriesOf(list, 'forceDetect').map(({ pattern }) => normalizeRuleMatchText(pattern));
-  const former = new Set(earlier.flatMap(formsOf));
-  for (const form of formsOf(ruleSet)) former.delete(form);
+  const former = new Set(earlier.flatMap(blackListForms));
+  for (const form of blackListForms(ruleSet)) former.delete(form);
   const own = ownChanges.get(item)?.added;
   const formOf = formReader(item);
   return former.size === 0
