@@ -87,12 +87,19 @@ export function shortFormsOfFirm(name: string): string[] {
   if (!stem) return [];
   // 临江大地建材: of small towns no list tells whether the name begins with one.
   const behindTown = brandOf(name.slice(2));
-  const first = TOWN.test(name.slice(0, 2)) && behindTown ? undefined : brandOf(name);
+  const own = brandOf(name);
+  const first = TOWN.test(name.slice(0, 2)) && behindTown ? undefined : own;
+  // 零售 of 星澜零售有限公司
+  const endsName = (brand: string) =>
+    brand !== own &&
+    isDictionaryWord(brand) &&
+    name.endsWith('公司') &&
+    stem.replace(KIND_OF_FIRM, '').endsWith(brand);
   const forms = [first, behindTown].flatMap((brand) => {
     const start = brand ? stem.indexOf(brand) : -1;
     if (!brand || start < 0) return [];
     const fromStart = [stem, stem.slice(0, start + brand.length)];
-    return TRADE.test(brand) ? fromStart : [...fromStart, stem.slice(start), brand];
+    return TRADE.test(brand) || endsName(brand) ? fromStart : [...fromStart, stem.slice(start), brand];
   });
   return [...new Set(forms)];
 }
