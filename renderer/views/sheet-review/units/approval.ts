@@ -16,12 +16,18 @@ export function useSheetApproval(
   const marks = () => draft.value.entities;
   const tokens = () => draft.value.pseudonymEntries;
   let isSeen = isPreview.value;
+  let wasShown = isSeen;
   let noticeId = '';
 
   const sync = { flush: 'sync' } as const;
   // What the user changes in the preview he sees there at once.
   watch([marks, tokens], () => (isSeen &&= isPreview.value), sync);
-  watch(isPreview, (isOn) => (isSeen ||= isOn), sync);
+  watch(isPreview, (isOn) => isOn && noteShown(), sync);
+
+  function noteShown(): void {
+    isSeen = true;
+    wasShown = true;
+  }
 
   /** For the workbench, which changes a document out of the user's sight. */
   function applyReviewDraft(next: ExcelReviewDraft): void {
@@ -32,7 +38,7 @@ export function useSheetApproval(
 
   /** A preview that is open already shows what the export has changed, too. */
   const showPreview: SheetReviewHandle['setPreviewMode'] = (on, options) => {
-    isSeen ||= on;
+    if (on) noteShown();
     return setPreviewMode(on, options);
   };
 
@@ -44,9 +50,10 @@ export function useSheetApproval(
       toast.remove(noticeId);
       return true;
     }
+    const text = wasShown ? '审查内容已更新，请核对当前预览后再次导出' : '已生成假名预览，请核对后再次导出';
     showPreview(true);
     // Whoever misses it takes the preview for the end of the export.
-    noticeId = toast.info('审查内容已更新，请核对当前预览后再次导出', { timeoutMs: NOTICE_MS });
+    noticeId = toast.info(text, { timeoutMs: NOTICE_MS });
     return false;
   }
 

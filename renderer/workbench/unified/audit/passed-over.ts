@@ -53,10 +53,17 @@ function isPassedOver(places: readonly OpenText[], marked: ReadonlyMap<string, M
   if (places.length <= FEW || own?.isByHand || saysWhatItIs(text)) return false;
   // 知礼, which nobody has marked alone, is known as often as 宋知礼.
   const holders = own ? [own] : [...marked].flatMap(([holder, one]) => (holder.includes(form) ? one : []));
+  // 星河, which is marked in most places of 星河天下: there the name was seen, though not the whole of it.
+  const parts = [...marked].flatMap(([part, one]) => (part !== form && form.includes(part) ? one : []));
+  const markedInPart = new Set(
+    [...groupBy(places, ({ fileId }) => fileId)].flatMap(([fileId, { length }]) =>
+      parts.some(({ counts }) => 2 * (counts.get(fileId) ?? 0) > length) ? fileId : [],
+    ),
+  );
   const isPerson = isLikePerson(text);
   const passed = places.filter(({ fileId, isAlone }) => {
     // 王伟 and the short name of a firm are meant where they fill a cell.
-    const isMeant = isAlone && (isPerson || !own);
+    const isMeant = (isAlone && (isPerson || !own)) || markedInPart.has(fileId);
     // Where none of them is marked, nobody has looked for it.
     return !isMeant && holders.some(({ counts }) => counts.has(fileId));
   });

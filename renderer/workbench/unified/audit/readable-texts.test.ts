@@ -180,9 +180,11 @@ test.each([
   ['星河贸易有限公司', 'org_name', '付星河贸易有限公司货款', undefined],
   // Nobody has marked it alone, and a cell of its own names the firm.
   ['星河', 'org_name', '星河', undefined, 8, '青州星河贸易有限公司'],
+  // Whatever marks a part of it has seen a name there.
+  ['星河天下', 'org_name', '星河天下账户', undefined, 8, '星河天下', '星河'],
 ] as const)(
   'of %s (%s), which was found once, "%s" is doubtful: %s',
-  async (text, type, cellText, isDoubtful, count = 8, marked: string = text) => {
+  async (text, type, cellText, isDoubtful, count = 8, marked: string = text, part: string = '') => {
     startPage();
     useDocuments().reviewing = true;
     const texts = [marked, ...Array(count).fill(cellText)];
@@ -194,8 +196,12 @@ test.each([
     const item = add('台账.xlsx', 'excel', { excelDocument: { sessionId: 's', book } as never });
     const markAs = (manual: boolean) =>
       useActiveReview().editSheet(item, (draft) => {
-        const place = { sheetId: '1', cellRef: 'A1', target: 'value', start: 0, end: marked.length } as const;
-        return { ...draft, entities: [{ ...manualMark(draft, { ...place, type, text: marked }), manual }] };
+        const marks = [marked, ...(part ? Array(count).fill(part) : [])];
+        const entities = marks.map((own, row) => {
+          const place = { sheetId: '1', cellRef: `A${row + 1}`, target: 'value', start: 0 } as const;
+          return { ...manualMark(draft, { ...place, end: own.length, type, text: own }), manual };
+        });
+        return { ...draft, entities };
       });
     const asked = async () =>
       (await findReadableTexts([item])).map((one) => [one.text, one.places.length, one.isDoubtful]);
