@@ -6,7 +6,7 @@ import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import { beginsWithCommonSurname, surnameOf } from '#shared/entities/surnames.ts';
-import { groupBy } from '#shared/group-by.ts';
+import { groupBy, pushToMultimap } from '#shared/group-by.ts';
 
 export interface MarkedText {
   isByHand: boolean;
@@ -47,14 +47,40 @@ const saysWhatItIs = ({ text, type }: TypedText): boolean =>
 const countMarks = ({ counts }: MarkedText): number =>
   [...counts.values()].reduce((sum, count) => sum + count, 0);
 
-function isPassedOver(places: readonly OpenText[], marked: ReadonlyMap<string, MarkedText>): boolean {
+/** Every stretch of a text, itself included. Of a hundred thousand masked texts, few are compared with any other. */
+function stretchesOf(text: string, longest = text.length): Set<string> {
+  const stretches = new Set<string>();
+  for (let start = 0; start < text.length; start++)
+    for (let end = start + 1; end <= Math.min(text.length, start + longest); end++)
+      stretches.add(text.slice(start, end));
+  return stretches;
+}
+
+/** 宋知礼 of 知礼 */
+function holdersOf(
+  forms: ReadonlySet<string>,
+  marked: ReadonlyMap<string, MarkedText>,
+): Map<string, MarkedText[]> {
+  const holders = new Map<string, MarkedText[]>();
+  if (forms.size === 0) return holders;
+  const longest = [...forms].reduce((most, { length }) => Math.max(most, length), 0);
+  for (const [text, one] of marked)
+    for (const part of stretchesOf(text, longest)) if (forms.has(part)) pushToMultimap(holders, part, one);
+  return holders;
+}
+
+function isPassedOver(
+  places: readonly OpenText[],
+  marked: ReadonlyMap<string, MarkedText>,
+  holding: readonly MarkedText[],
+): boolean {
   const [{ text, form }] = places;
   const own = marked.get(form);
   if (places.length <= FEW || own?.isByHand || saysWhatItIs(text)) return false;
   // 知礼, which nobody has marked alone, is known as often as 宋知礼.
-  const holders = own ? [own] : [...marked].flatMap(([holder, one]) => (holder.includes(form) ? one : []));
+  const holders = own ? [own] : holding;
   // 星河, which is marked in most places of 星河天下: there the name was seen, though not the whole of it.
-  const parts = [...marked].flatMap(([part, one]) => (part !== form && form.includes(part) ? one : []));
+  const parts = [...stretchesOf(form)].flatMap((part) => (part === form ? [] : (marked.get(part) ?? [])));
   const markedInPart = new Set(
     [...groupBy(places, ({ fileId }) => fileId)].flatMap(([fileId, { length }]) =>
       parts.some(({ counts }) => 2 * (counts.get(fileId) ?? 0) > length) ? fileId : [],
@@ -79,5 +105,11 @@ export function findPassedOver(
   marked: ReadonlyMap<string, MarkedText>,
 ): Set<string> {
   const byForm = groupBy(places, ({ form }) => form);
-  return new Set([...byForm].flatMap(([form, own]) => (isPassedOver(own, marked) ? form : [])));
+  const unmarked = new Set(
+    [...byForm].flatMap(([form, own]) => (own.length > FEW && !marked.has(form) ? form : [])),
+  );
+  const holders = holdersOf(unmarked, marked);
+  return new Set(
+    [...byForm].flatMap(([form, own]) => (isPassedOver(own, marked, holders.get(form) ?? []) ? form : [])),
+  );
 }
