@@ -4,6 +4,8 @@ export interface LegacyOfficeOrigin {
   /** Present when the word processor on this machine converted the file. */
   engine?: string;
   engineVersion?: string;
+  /** Of the file before its conversion, which may come out differently another time. Older reviews lack it. */
+  originalSha256?: string;
 }
 
 /** A document that the back end holds; the only form in which the page knows it. */
@@ -20,6 +22,8 @@ export interface RegisterSourceRequest {
   filePath?: string;
   fileBuffer?: SourceBytes;
   legacyOffice?: LegacyOfficeOrigin;
+  /** What a review of this file was made of. It is taken again instead of a new conversion while the file is the same. */
+  reviewed?: SourceRef;
 }
 
 export interface SourceFailure {

@@ -13,6 +13,8 @@ const REFERENCE = /&(?:(lt|gt|quot|apos|amp)|#x([0-9a-fA-F]+)|#(\d+));/g;
 const ENTITIES: Record<string, string> = { lt: '<', gt: '>', quot: '"', apos: "'", amp: '&' };
 /** <?xml version="1.0" encoding="UTF-16"?> */
 const DECLARED_ENCODING = /^(<\?xml[^>]*encoding=["'])[\w-]+/;
+/** Of every part, so that a file that is converted again gives the same package. */
+const NO_TIME = new Date(1980, 0, 1);
 
 export interface DocxParts {
   /** The names of the parts that hold text: body, headers, footers, notes and comments. */
@@ -37,6 +39,7 @@ export function openDocxParts(docx: Uint8Array): DocxParts {
           name,
           data: changed.get(name)?.replace(DECLARED_ENCODING, '$1UTF-8') ?? read(entry),
           isCompressed: entry.isCompressed,
+          modified: NO_TIME,
         })),
       ),
   };

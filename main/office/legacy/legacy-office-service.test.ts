@@ -13,11 +13,14 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { field, makeDocx, paragraph } from '#tests/helpers/documents/docx-fixtures.ts';
 import { mountSmallDisk, unmountDisk } from '#tests/helpers/small-disk.ts';
 import { COMPOUND_FILE_SIGNATURE } from '../reading/compound-file.ts';
+import { openDocxParts } from './docx-parts.ts';
 import type { LegacyOfficeExtension } from './legacy-extension.ts';
 import { LegacyOfficeService, type LegacyOfficeSettings } from './legacy-office-service.ts';
 
 const DOCX = makeDocx({ body: ['合同'], headers: { default: ['页眉'] } });
 const DOC = Buffer.concat([COMPOUND_FILE_SIGNATURE, DOCX]);
+/** Whenever it is converted. */
+const CONVERTED = await openDocxParts(DOCX).repack(new Map());
 const PAGES = [
   { pageNumber: 1, label: 'xiv', text: '合同' },
   { pageNumber: 2, label: null, text: '' },
@@ -60,7 +63,7 @@ test('a file comes in with its pages, and goes out and is read back by the engin
     engine: 'wps',
     engineVersion: '16.0',
     durationMs: 7,
-    buffer: DOCX,
+    buffer: CONVERTED,
     sourcePages: PAGES,
   });
   const exported = await service.exportDocxToLegacy(DOCX, 'a.doc', '.doc', { preferredEngine: 'wps' });
@@ -124,10 +127,10 @@ test('what LibreOffice could not write back is refused before its review, or tol
   const service = new LegacyOfficeService({ tempRoot, powershellPath: '', libreOfficePath: converter });
   const read = (isForReview: boolean) => service.importLegacyToDocx(DOC, 'a.doc', '.doc', { isForReview });
   await expect(read(true)).rejects.toThrow(/a\.doc .*无法存回 DOC 格式.*页眉.*另存为 \.docx/);
-  expect(await read(false)).toMatchObject({ buffer: DOCX });
+  expect(await read(false)).toMatchObject({ buffer: CONVERTED });
   writeFileSync(join(folder, 'redacted.docx'), makeDocx({ body: ['合同'] }));
   expect(await read(true)).toMatchObject({
-    buffer: DOCX,
+    buffer: CONVERTED,
     warning: expect.stringMatching(/^页眉无法存回 DOC 格式.*勾选“页眉页脚”.*另存为 \.docx/),
   });
   writeFileSync(join(folder, 'redacted.docx'), DOCX);

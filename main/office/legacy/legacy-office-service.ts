@@ -15,7 +15,7 @@ import {
   type OfficeEngine,
   processStatePath,
 } from './bridge-run.ts';
-import { isDocxPackage } from './docx-parts.ts';
+import { isDocxPackage, openDocxParts } from './docx-parts.ts';
 import { formatNameOf, type LegacyOfficeExtension } from './legacy-extension.ts';
 import {
   type EngineFailure,
@@ -155,7 +155,9 @@ export class LegacyOfficeService {
         const message = '本机办公软件生成的中间文档无效，本次未进入审查';
         throw new LegacyOfficeError('LEGACY_OFFICE_OUTPUT_INVALID', message);
       }
-      const { buffer } = await convertVmlPicturesToDrawing(docx);
+      const { buffer: rewritten } = await convertVmlPicturesToDrawing(docx);
+      // The word processor has put the time into it, by which the same file would come out differently every time.
+      const buffer = rewritten === docx ? await openDocxParts(docx).repack(new Map()) : rewritten;
       const sourcePages = await readPageMap(`${outputPath}.pages.json`);
       return { ...conversion, buffer, ...(sourcePages && { sourcePages }) };
     });

@@ -1,6 +1,8 @@
 // A document reduced to what must survive being saved in an old format and opened again.
 import { isDeepStrictEqual } from 'node:util';
+import { sha256 } from '#main/base/sha256.ts';
 import { UNSEEN } from '#shared/unseen.ts';
+import { openOfficeArchive } from '../reading/docx-package.ts';
 import {
   attributeOf,
   decodeReferences,
@@ -124,4 +126,20 @@ export function differingParts(before: DocxRoundTripSnapshot, after: DocxRoundTr
   return (Object.keys(PART_LABELS) as (keyof DocxRoundTripSnapshot)[])
     .filter((part) => !isDeepStrictEqual(before[part], after[part]))
     .map((part) => PART_LABELS[part]);
+}
+
+/** For two conversions of one file, which can differ in the ids that they give and in the fields that change. */
+export function holdSameDocument(one: Uint8Array, other: Uint8Array): boolean {
+  return (
+    differingParts(docxRoundTripSnapshot(one), docxRoundTripSnapshot(other)).length === 0 &&
+    isDeepStrictEqual(picturesOf(one), picturesOf(other))
+  );
+}
+
+function picturesOf(docx: Uint8Array): string[] {
+  const { entries, read } = openOfficeArchive(docx);
+  return [...entries.values()]
+    .filter(({ name }) => name.startsWith('word/media/'))
+    .map((entry) => sha256(read(entry)))
+    .sort();
 }

@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import type { ImportedFile } from '#bridge/contract/sources.ts';
+import type { ImportedFile, SourceRef } from '#bridge/contract/sources.ts';
 import { DetectionResultCache } from '#main/ocr/pages/detection-result-cache.ts';
 import { OcrDataCache } from '#main/ocr/pages/ocr-data-cache.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
+import { field, makeDocx, PICTURE, paragraph, picture } from '#tests/helpers/documents/docx-fixtures.ts';
 import {
   changedFiles,
   readSourceForTask,
@@ -129,6 +130,47 @@ describe('registering', () => {
     if (!converted.success) throw new Error(converted.error);
     expect((await services.registry.resolve(converted)).buffer.toString()).toBe('converted');
     expect(services.legacyOfficeBySource.get(converted.sourceRef.id)?.engineVersion).toBe('16');
+  });
+
+  it('knows an old Word file again that has been reviewed before, and one that was changed since', async () => {
+    const packageOf = (text: string, time: string) =>
+      makeDocx({
+        body: [text, paragraph(field('TIME', time), picture('media/a.png'))],
+        parts: { 'word/media/a.png': PICTURE },
+      });
+    let converted = packageOf('原告：张三', '08:00');
+    services.legacyOffice = {
+      importLegacyToDocx: async () => ({
+        buffer: converted,
+        engine: 'word',
+        engineVersion: '16',
+        durationMs: 5,
+      }),
+    };
+    const register = async (file: string, reviewed?: SourceRef) => {
+      const answer = await registerSource(
+        { fileName: 'a.doc', fileBuffer: Buffer.from(file), reviewed },
+        services,
+      );
+      if (!answer.success) throw new Error(answer.error);
+      return answer.sourceRef;
+    };
+    const bytesOf = async (sourceRef: SourceRef) => (await services.registry.resolve({ sourceRef })).buffer;
+
+    const stored = converted;
+    const reviewed = await register('file');
+    const older = (
+      await services.registry.register({
+        fileBuffer: stored,
+        legacyOffice: { extension: '.doc', normalizationVersion: 3 },
+      })
+    ).sourceRef;
+    converted = packageOf('原告：张三', '09:00');
+    expect(await bytesOf(await register('file', reviewed))).toEqual(stored);
+    expect(await bytesOf(await register('file', older))).toEqual(stored);
+    expect(await bytesOf(await register('changed', reviewed))).toEqual(converted);
+    converted = packageOf('原告：李四', '08:00');
+    expect(await bytesOf(await register('changed', older))).toEqual(converted);
   });
 
   it('answers a missing file as a failure', async () => {

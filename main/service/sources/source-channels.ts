@@ -18,6 +18,7 @@ import {
 } from '#main/office/legacy/legacy-extension.ts';
 import type { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
 import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
+import { holdSameDocument } from '#main/office/legacy/round-trip.ts';
 import { convertVmlPicturesToDrawing } from '#main/office/legacy/vml-pictures.ts';
 import { COMPOUND_FILE_SIGNATURE, readCompoundFileNames } from '#main/office/reading/compound-file.ts';
 import { textLineCache } from '#main/pipelines/pdf/text/extraction/text-line-cache.ts';
@@ -107,6 +108,8 @@ async function registerLegacyOffice(
     throw codedError('LEGACY_OFFICE_SOURCE_MISSING', '缺少原始文档内容，无法开始兼容转换');
   }
   const original = { sha256: sha256(bytes) };
+  const reviewed = services.registry.get(request.reviewed?.id ?? '')?.legacyOffice;
+  const readReviewed = async () => (await services.registry.resolve({ sourceRef: request.reviewed })).buffer;
 
   const registerConverted = async (
     docx: Uint8Array,
@@ -119,6 +122,10 @@ async function registerLegacyOffice(
     return sourceRef;
   };
 
+  if (reviewed?.originalSha256 === original.sha256) {
+    const sourceRef = await registerConverted(await readReviewed(), reviewed);
+    return { ...original, success: true, sourceRef };
+  }
   // Some programs save a DOCX package under the old extension.
   if (isDocxPackage(bytes)) {
     const { buffer, convertedInlineImages } = await convertVmlPicturesToDrawing(bytes);
@@ -141,11 +148,22 @@ async function registerLegacyOffice(
     isForReview: true,
   });
   const { engine, engineVersion, sourcePages, durationMs, warning } = converted;
-  const origin: LegacyOfficeOrigin = { extension, engine, engineVersion, normalizationVersion: 3 };
+  const origin: LegacyOfficeOrigin = {
+    extension,
+    engine,
+    engineVersion,
+    normalizationVersion: 3,
+    originalSha256: original.sha256,
+  };
+  let docx = converted.buffer;
+  if (reviewed && !reviewed.originalSha256) {
+    const stored = await readReviewed();
+    if (holdSameDocument(stored, docx)) docx = stored;
+  }
   return {
     ...original,
     success: true,
-    sourceRef: await registerConverted(converted.buffer, origin, sourcePages),
+    sourceRef: await registerConverted(docx, origin, sourcePages),
     legacyOffice: { extension, engine, durationMs },
     ...(warning && { warning }),
   };

@@ -540,6 +540,8 @@ test('a review that comes back from the disk is the job’s when its documents a
   onDisk = '改';
   expect(await find(first, second)).toBe(null);
   expect(page.calls('desensitization:release-sources')).toEqual([{ sourceIds: ['甲.docx', '乙.docx'] }]);
+  const reviewed = page.calls('desensitization:register-source').map((request) => request.reviewed?.id);
+  expect(reviewed).toEqual(['甲，已存', '乙，已存']);
   onDisk = '乙';
   expect(await find(second, first)).toBe(job);
   // What leaves has to be masked from the files that were asked for.

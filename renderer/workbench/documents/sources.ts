@@ -21,6 +21,8 @@ export interface IncomingFile extends WorkbenchFileEntry {
   content?: Blob;
   /** Only the path was given: whether there is anything to read shows when the back end takes the file. */
   isUnseen?: true;
+  /** What an earlier review of it was made of. */
+  reviewed?: SourceRef;
 }
 
 /** Empty when the picker was cancelled or failed. */
@@ -52,7 +54,7 @@ function warnOf(fileName: string, warning: string | undefined): void {
 
 /** Answers the entry with its reference. A file of a scanned folder must still be what the scan saw. */
 export async function registerBatchSource(
-  { content, isUnseen, ...file }: IncomingFile,
+  { content, isUnseen, reviewed, ...file }: IncomingFile,
   scanSessionId?: string,
 ): Promise<WorkbenchFileEntry> {
   const { name, path, relativePath, size } = file;
@@ -66,7 +68,7 @@ export async function registerBatchSource(
     if (!check.success) throw new Error(check.error || `${relativePath} 在扫描后发生变化`);
   }
   const fileBuffer = content && new Uint8Array(await content.arrayBuffer());
-  const answer = await registerSource({ fileName: name, filePath: path, fileBuffer });
+  const answer = await registerSource({ fileName: name, filePath: path, fileBuffer, reviewed });
   if (!answer.success) throw new Error(answer.error);
   const { sourceRef, sha256, stamp, needsPassword = false, warning } = answer;
   warnOf(name, warning);

@@ -49,9 +49,8 @@ async function takeOriginals(
   for (const path of requestedPathsOf(job)) {
     const document = documents.find(({ id }) => id === requestedItemId(path));
     if (!document) continue;
-    const { sourceRef } = await registerBatchSource(requestedFile(path)).catch(() => ({
-      sourceRef: undefined,
-    }));
+    const file = { ...requestedFile(path), reviewed: stored[document.id] };
+    const { sourceRef } = await registerBatchSource(file).catch(() => ({ sourceRef: undefined }));
     const isSame = !isHalfRead(document) && (await holdSameBytes(sourceRef, stored[document.id]));
     if (isSame && sourceRef) originals[document.id] = sourceRef;
     else if (sourceRef) others.push(sourceRef);

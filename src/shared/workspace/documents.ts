@@ -28,6 +28,7 @@ export interface LegacyOfficeInfo {
   engine?: (typeof LEGACY_OFFICE_ENGINES)[number];
   engineVersion?: string;
   normalizationVersion?: number;
+  originalSha256?: string;
 }
 
 /** A picture that stands at the same place on several pages, and is recognised once. */
