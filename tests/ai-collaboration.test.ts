@@ -1,6 +1,6 @@
 // An outside assistant works on the documents of this machine, and never learns whom they are about.
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { extractDocxText } from '#main/aicollab/jobs/docx-text.ts';
 import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
@@ -64,6 +64,12 @@ test('a reviewed document goes out masked, and each revision comes home with the
   const next = await stage.assistant.ask('continue_current_document_review', ofJob(job));
   await stage.restart();
   expect(await stage.assistant.answers(next, revise('第二轮。'))).toMatchObject({ status: 'restoring' });
+  // Whoever closes the window instead of entering it is reminded at the next start.
+  await stage.user.sees('加密密码');
+  await stage.restart();
+  await stage.user.sees('发现可恢复的审查记录');
+  await stage.app.page.keyboard.press('Escape');
+  await stage.user.presses('继续还原');
   await stage.user.fills('加密密码', PASSWORD);
   await stage.user.presses('确认');
   expect(await stage.assistant.waitFor('check_restore_completion', ofJob(job))).toMatchObject({
@@ -76,6 +82,34 @@ test('a reviewed document goes out masked, and each revision comes home with the
   expect(gateway.text().replaceAll(source, '')).not.toMatch(SECRETS);
   expect(stage.assistant.heard()).not.toMatch(SECRETS);
   gateway.close();
+});
+
+test('what is restored by hand goes where the assistant does not read, unless the user insists', async () => {
+  const { app, user, outputs } = stage;
+  const readable = join(outputs, '脱敏');
+  const returned = readdirSync(readable).filter((name) => /假名稿.*docx$/.test(name));
+  const asked = (kind: string) => app.dialogs.asked().filter((dialog) => dialog.kind === kind);
+  const before = asked('save-dialog').length;
+  await user.presses('假名回填');
+  app.dialogs.answer([join(readable, returned[0]!)]);
+  await user.presses('点击选择需要回填的文档');
+  await user.presses('下一步');
+  await user.presses('假名表名称');
+  for (const answer of [[join(readable, '实名.docx')], 1, [join(outputs, '还原', '手工.docx')]])
+    app.dialogs.answer(answer as string[]);
+  await user.presses('回填');
+  await user.sees('回填完成');
+  await app.page.keyboard.press('Escape');
+
+  const proposed = asked('save-dialog').slice(before);
+  expect(proposed.map(({ defaultPath = '' }) => dirname(defaultPath))).toEqual(
+    Array(2).fill(join(outputs, '还原')),
+  );
+  expect(asked('message-box').at(-1)).toMatchObject({
+    detail: expect.stringContaining('AI 助手能读到还原后的文件'),
+  });
+  expect(restored('手工.docx').slice(0, LINES.length)).toEqual(LINES);
+  expect(existsSync(join(readable, '实名.docx'))).toBe(false);
 });
 
 test('a folder goes out by itself under common pseudonyms, as one text to report on', async () => {

@@ -43,6 +43,8 @@ export interface AiCollabRequests {
   'ai-collab:change-restore-directory'(request: OfJob): AiJobAnswer;
   'ai-collab:repair-task-storage'(): AiJobAnswer<AiCollabJobView[]>;
   'ai-collab:list-pending'(): AiCollabJobView[];
+  /** Of earlier runs. Answered once the stored jobs are open, which may take the password. */
+  'ai-collab:list-unfinished-restores'(): AiCollabJobView[];
   'ai-collab:resume-local-restore'(request: OfJob): AiJobAnswer;
   'ai-collab:consume-open-job'(): AiCollabJobView | undefined;
   'ai-collab:authorize'(request: OfJob & { authorization: AiAuthorizationFlags }): AiJobAnswer;

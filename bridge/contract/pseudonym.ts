@@ -126,7 +126,9 @@ export interface PseudonymRequests {
   'pseudonym:restore-excel'(request: TableRestoreRequest): TableRestoreAnswer;
   'pseudonym:list-mappings'(): ListMappingsAnswer;
   'pseudonym:find-restore-tables'(request: FindTablesRequest): FindTablesAnswer;
-  'pseudonym:select-restore-dir'(): { canceled: true } | { canceled: false; outputDir: string };
+  'pseudonym:select-restore-dir'(request: {
+    inputPaths: string[];
+  }): { canceled: true } | { canceled: false; outputDir: string };
   'pseudonym:select-input-files'(): PickedFiles;
   'pseudonym:select-input-docx'(): PickedFile;
   'pseudonym:select-input-docx-batch'(): PickedFiles;

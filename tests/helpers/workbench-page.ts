@@ -48,6 +48,7 @@ const USUAL_ANSWERS: BackEnd = {
   'desensitization:find-known-names': ({ texts, known }) => doAtOnce(findKnownNames(texts, known)),
   'desensitization:find-names-in-file-names': () => [],
   'ai-collab:list-pending': () => [],
+  'ai-collab:list-unfinished-restores': () => [],
   'desensitization:cancel': ({ requestId }) => ({ success: true, canceled: true, requestId }),
 };
 

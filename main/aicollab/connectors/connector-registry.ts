@@ -3,6 +3,15 @@
 import { dirname } from 'node:path';
 import { startDetached } from '#main/base/detached-program.ts';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
+import {
+  automationOf,
+  defaultOutputFolders,
+  type McpConnectorSettings,
+  prepareOutputFolders,
+  readConnectorSettings,
+  settingsFile,
+  writeConnectorSettings,
+} from '#main/service/connector-settings.ts';
 import { AI_ADAPTER_IDS, type AiAdapterId } from '#shared/aicollab/adapters.ts';
 import type {
   AiCollabServiceState,
@@ -13,15 +22,6 @@ import type {
 import { isOneOf } from '#shared/unknown-values.ts';
 import { clientVersion } from './client-version.ts';
 import { type ComponentPaths, componentPaths, type Installation } from './component-paths.ts';
-import {
-  automationOf,
-  defaultOutputFolders,
-  type McpConnectorSettings,
-  prepareOutputFolders,
-  readConnectorSettings,
-  settingsFile,
-  writeConnectorSettings,
-} from './connector-settings.ts';
 import { findOutsideClient, type Machine, OUTSIDE_CLIENTS, thisMachine } from './outside-clients.ts';
 import { preparePluginFolder } from './plugin-folder.ts';
 import { setupText } from './setup-text.ts';

@@ -38,6 +38,8 @@ export interface RuntimeSetup extends AiCollabSources {
   registry: McpConnectorRegistry;
   onJobChanged(view: AiCollabJobView): void;
   askPassword(): void;
+  /** What earlier runs have left can be read. */
+  onJobsOpened(service: AiCollabService): void;
 }
 
 export interface GatewayRuntime {
@@ -72,7 +74,10 @@ export async function createGatewayRuntime(
       verifyExportReceipt: (path, source, bytes) => outputReceipts.verify(path, source, bytes),
     },
   });
-  const jobs = createJobAccess(setup, () => service.recoverInterruptedRestores());
+  const jobs = createJobAccess(setup, async () => {
+    await service.recoverInterruptedRestores();
+    setup.onJobsOpened(service);
+  });
   await jobs.open().catch((error: unknown) => {
     // The first request asks for it.
     if (!needsPassword(codeOf(error))) throw error;

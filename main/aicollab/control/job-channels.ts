@@ -24,7 +24,11 @@ type JobOf<Channel extends JobChannel> = Extract<
 
 const SET_ASIDE = 1;
 
-export function registerJobChannels(windows: MainWindows, controller: AiCollabServiceController): void {
+export function registerJobChannels(
+  windows: MainWindows,
+  controller: AiCollabServiceController,
+  jobsOpened: Promise<AiCollabService>,
+): void {
   const answer = async <Result>(
     page: AppPage,
     operate: (service: AiCollabService) => Promise<Result>,
@@ -53,6 +57,9 @@ export function registerJobChannels(windows: MainWindows, controller: AiCollabSe
     const gateway = windows.has(page) ? controller.getGateway() : undefined;
     return gateway?.service.listPendingForRenderer() ?? [];
   });
+  handle('ai-collab:list-unfinished-restores', async (page) =>
+    windows.has(page) ? (await jobsOpened).listUnfinishedRestoresForRenderer() : [],
+  );
   handle('ai-collab:repair-task-storage', async (page) => {
     if (!windows.has(page)) return { success: false, error: '仅主窗口可以处理' };
     if (!(await agreesToRepair(page))) return { success: false, canceled: true };

@@ -5,6 +5,7 @@ import type { AuthSessions } from '#main/service/auth/auth-sessions.ts';
 import { app } from '#platform/app.ts';
 import type { DesktopWindow } from '#platform/types.ts';
 import { McpConnectorRegistry } from '../connectors/connector-registry.ts';
+import type { AiCollabService } from '../service/ai-collab-service.ts';
 import { checkComponents } from './component-check.ts';
 import { registerConnectorChannels } from './connector-channels.ts';
 import type { AiCollabSources, GatewayRuntime } from './gateway-runtime.ts';
@@ -26,6 +27,10 @@ export function registerAiCollab(sources: AiCollabSources & { sessions: AuthSess
   const isInstalled = app.isPackaged;
   const appVersion = app.version;
   const windows = new MainWindows(sources.sessions);
+  let onJobsOpened: (service: AiCollabService) => void = () => {};
+  const jobsOpened = new Promise<AiCollabService>((resolve) => {
+    onJobsOpened = resolve;
+  });
   const controller = new AiCollabServiceController({
     check: () => checkComponents({ isInstalled, resourcesPath, appVersion }),
     create: async (onFailure): Promise<GatewayRuntime> => {
@@ -33,7 +38,16 @@ export function registerAiCollab(sources: AiCollabSources & { sessions: AuthSess
       const onJobChanged = windows.announce.bind(windows);
       const askPassword = windows.askPassword.bind(windows);
       return createGatewayRuntime(
-        { ...sources, userDataPath, appVersion, isInstalled, registry, onJobChanged, askPassword },
+        {
+          ...sources,
+          userDataPath,
+          appVersion,
+          isInstalled,
+          registry,
+          onJobChanged,
+          askPassword,
+          onJobsOpened,
+        },
         onFailure,
       );
     },
@@ -48,7 +62,7 @@ export function registerAiCollab(sources: AiCollabSources & { sessions: AuthSess
     serviceState: () => controller.getSnapshot(),
   });
   registerConnectorChannels({ windows, controller, registry });
-  registerJobChannels(windows, controller);
+  registerJobChannels(windows, controller, jobsOpened);
   return {
     bindWindow: (window) => windows.bind(window),
     publish: () => controller.start(),

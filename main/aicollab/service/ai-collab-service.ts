@@ -26,7 +26,7 @@ import {
   recordStatisticsOnce,
   setReviewIntentOnce,
 } from './page-updates.ts';
-import { listPendingForRenderer } from './pending-tasks.ts';
+import { listPendingForRenderer, listUnfinishedRestores } from './pending-tasks.ts';
 import { finishBatchExportOnce } from './release/batch-export.ts';
 import { withCopies } from './release/former-copies.ts';
 import { prepareExportOnce } from './release/prepared-export.ts';
@@ -157,6 +157,10 @@ export class AiCollabService {
 
   listPendingForRenderer(): Promise<AiCollabJobView[]> {
     return listPendingForRenderer(this.#desk);
+  }
+
+  listUnfinishedRestoresForRenderer(): Promise<AiCollabJobView[]> {
+    return listUnfinishedRestores(this.#desk);
   }
 
   getTaskStorageStatus(): AiJobIndexStatus | undefined {

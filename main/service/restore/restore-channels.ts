@@ -11,6 +11,7 @@ import { textOf } from '#shared/unknown-values.ts';
 import { answerFailure } from '../failures/failure-answer.ts';
 import { openOutputFolder } from '../sources/file-dialogs.ts';
 import { handleLongTask } from '../tasks/long-tasks.ts';
+import { askOutOfReach } from './assistant-reach.ts';
 import { MARKDOWN_FILES, MARKDOWN_RESTORE, wordRestore } from './restore-kinds.ts';
 import {
   findTablesFor,
@@ -46,10 +47,18 @@ export function registerRestoreChannels(services: RestoreServices, legacyOffice:
   handle('pseudonym:select-input-markdown-batch', (page) => pickFiles(page, MARKDOWN));
   handle('pseudonym:select-input-files', (page) => pickFiles(page, ANY));
 
-  handle('pseudonym:select-restore-dir', async (page) => {
+  handle('pseudonym:select-restore-dir', async (page, request) => {
     const title = '选择回填文件的保存文件夹';
-    const { filePaths } = await showOpenDialog({ title, select: 'folder', parent: page.window });
-    return filePaths.length > 0 ? { canceled: false, outputDir: filePaths[0] } : { canceled: true };
+    const outputDir = await askOutOfReach(page, title, request.inputPaths, async (defaultPath) => {
+      const { filePaths } = await showOpenDialog({
+        title,
+        defaultPath,
+        select: 'folder',
+        parent: page.window,
+      });
+      return filePaths.at(0);
+    });
+    return outputDir ? { canceled: false, outputDir } : { canceled: true };
   });
   handleLongTask('pseudonym:find-restore-tables', (page, request) =>
     findTablesFor(page, request, services, legacyOffice),

@@ -31,6 +31,7 @@ import type { AppPage } from '#platform/types.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { numberOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import type { AuthSessions } from '../auth/auth-sessions.ts';
+import { askOutOfReach } from './assistant-reach.ts';
 import { readDocumentText } from './document-text.ts';
 import { findRestoreTables } from './find-tables.ts';
 import { firstNumberedPath, restoredPathOf } from './output-names.ts';
@@ -128,13 +129,15 @@ async function chooseOutputPath(
   kind: RestoreKind,
 ): Promise<string | undefined> {
   if (!outputPath) {
-    const { filePath } = await showSaveDialog({
-      title: kind.saveTitle,
-      defaultPath: restoredPathOf(inputPath),
-      filters: [kind.saveFilter(inputPath)],
-      parent: page.window,
+    return askOutOfReach(page, kind.saveTitle, [inputPath], async (folder) => {
+      const { filePath } = await showSaveDialog({
+        title: kind.saveTitle,
+        defaultPath: restoredPathOf(inputPath, folder),
+        filters: [kind.saveFilter(inputPath)],
+        parent: page.window,
+      });
+      return filePath;
     });
-    return filePath;
   }
   if (!preserveExistingOutput) return outputPath;
   const free = await firstNumberedPath(outputPath, isPathFree);

@@ -13,6 +13,7 @@ import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { excelSourceFormat, isExcelInput } from '#shared/tables/table-format.ts';
 import { fieldsOf, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { askOutOfReach } from '../restore/assistant-reach.ts';
 import { readDocumentText, readTableBook } from '../restore/document-text.ts';
 import { restoredPathOf } from '../restore/output-names.ts';
 import { mappingFor, type RestoreServices } from '../restore/restore-requests.ts';
@@ -30,6 +31,8 @@ interface Restore {
   sessions: TableSessions;
   pseudonyms: PseudonymMappingTable;
 }
+
+const SAVE_TITLE = '保存假名回填后的表格';
 
 /** "csv:B2:value", in the table of a project "台账.csv:csv:B2:value" */
 const IN_CSV = /(?:^|:)csv:[a-z]+\d+:value$/i;
@@ -81,7 +84,9 @@ async function restoreFile(
     const extension = excelSourceFormat(inputPath);
     const path =
       (request.outputDir ? restoredPathOf(inputPath, request.outputDir) : request.outputPath) ||
-      (await askTablePath(page, '保存假名回填后的表格', restoredPathOf(inputPath), extension));
+      (await askOutOfReach(page, SAVE_TITLE, [inputPath], (folder) =>
+        askTablePath(page, SAVE_TITLE, restoredPathOf(inputPath, folder), extension),
+      ));
     if (!path) return { success: false, canceled: true, inputPath };
     const replaces = !request.inputPaths && !request.preserveExistingOutput;
     const mappingData = await mappingFor(pseudonyms, inputPath);

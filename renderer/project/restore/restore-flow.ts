@@ -189,7 +189,7 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
     let outputDir = destination?.folder();
     if (isBatch.value && !outputDir) {
       const answer = await pelno()
-        .pseudonym.selectRestoreDir()
+        .pseudonym.selectRestoreDir({ inputPaths: [...paths] })
         .catch(() => null);
       if (!answer) return fail('无法选择输出文件夹，尚未开始回填。请返回上一步重试。');
       if (answer.canceled) return goTo(2);

@@ -8,6 +8,7 @@ import { messageOf } from '#shared/errors.ts';
 import { showToast } from '../documents/notices.ts';
 import { isDelivered, useAiJob } from '../job/ai-job.ts';
 import { aiText, callerOf } from '../job/texts.ts';
+import { isInRestore } from './restore-rounds.ts';
 
 export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () => {
   const aiJob = useAiJob();
@@ -68,7 +69,7 @@ export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () =
       if (!answer.success) throw new Error(answer.error || failure);
       // The back end has announced the cancelled job meanwhile, and the next one may be in hand already.
       aiJob.letGo(job.jobId);
-      const toast = isDelivered(job) || job.status === 'restore_failed' ? 'Cancelled' : 'Rejected';
+      const toast = isDelivered(job) || isInRestore(job) ? 'Cancelled' : 'Rejected';
       showToast(aiText(`dashboard.aiCollab${toast}Toast`, { caller: callerOf(job) }), 'warning');
     });
   };

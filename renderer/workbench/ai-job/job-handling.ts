@@ -110,6 +110,10 @@ export const useAiJobHandling = defineStore('workbench-ai-job-handling', () => {
     .consumeOpenJob()
     .then((job) => job && handle(job))
     .catch(() => {});
+  aiCollab
+    .listUnfinishedRestores()
+    .then(rounds.remind)
+    .catch(() => {});
 
   return { aiIntakeBusy };
 });

@@ -51,7 +51,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
   const openedRestoreKeys = new Set<string>();
   const restoreCompletionError = ref('');
   const isPanelOpen = ref(false);
-  /** Whose panel the user has closed before the names were back. */
+  /** Whose panel, or whole window, the user has closed before the names were back. */
   const unfinished = shallowRef<readonly AiCollabJobView[]>([]);
   // The banner goes with the job in hand, and with it the way back to them.
   watch([() => aiJob.aiCollabJob, unfinished], () => {
@@ -200,6 +200,12 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     await aiJob.handleAiCollabJob(answer?.success ? answer.job : job);
   }
 
+  /** An assistant may have brought one of them back first. */
+  function remind(jobs: readonly AiCollabJobView[]): void {
+    const left = jobs.filter((job) => !openedRestoreKeys.has(keyOf(job)));
+    unfinished.value = [...unfinished.value, ...left];
+  }
+
   /** News of a job says where it stands now. */
   function forget(jobId: string): void {
     unfinished.value = unfinished.value.filter((job) => job.jobId !== jobId);
@@ -219,6 +225,7 @@ export const useRestoreRounds = defineStore('workbench-restore-rounds', () => {
     restoreCompletionError,
     unfinished,
     goOnWithRestore,
+    remind,
     forget,
     offer,
     openRound,

@@ -17,7 +17,7 @@ import {
 } from './restore-outcome.ts';
 import { requestRestoreOnce } from './restore-request.ts';
 
-const RECOVERABLE_STATES = ['restore_failed', 'waiting_for_restore_approval'] as const;
+export const RECOVERABLE_STATES = ['restore_failed', 'waiting_for_restore_approval'] as const;
 
 function isPending(job: AiCollabJob): boolean {
   return job.rounds.at(-1)?.restoreCompletionPending === true;
