@@ -173,9 +173,7 @@ test('an autosaved project is offered after a kill, and not after a close', asyn
   expect(filesWithText(app.userData)).toEqual([]);
 
   app = await startTestApp({ userData: app.userData });
-  expect(await get('listRecent')).toMatchObject([
-    { filePath, displayName: `${SECRET_NAME}.docx 等 2 份文档` },
-  ]);
+  expect(await get('listRecent')).toMatchObject([{ filePath, displayName: `${SECRET_NAME}案` }]);
   expect(await get('listRecoveryPrompts')).toMatchObject([{ projectName: '受保护的临时审查' }]);
   expect(await ask('open', { filePath })).toMatchObject({ error: { code: 'KEY_HIERARCHY_LOCKED' } });
   await unlock();

@@ -213,10 +213,9 @@ test('a link leaves the application only with consent, and a kind of organisatio
 
   await user.seesMarks('北京市朝阳区人民法院', 1);
   await user.presses('本轮豁免机构');
-  // A preset is copied first.
+  // A preset is copied for it.
   await user.presses('司法机关设为长期保留');
   await user.sees('已复制为自定义方案');
-  await user.presses('司法机关设为长期保留');
   await user.sees('司法机关取消长期保留');
   await user.seesMarks('北京市朝阳区人民法院', 0);
   await app.page.keyboard.press('Escape');

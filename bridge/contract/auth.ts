@@ -20,6 +20,8 @@ export type HasPasswordAnswer =
       weakSecretStorage: boolean;
       /** Without it, what is encrypted opens on no other computer. */
       dataFolder: string;
+      /** A forgotten password can be, once this installation knows a recovery key. */
+      isResettable: boolean;
     })
   | { hasPassword: false; error: string };
 

@@ -93,6 +93,14 @@ test('Enter gives the only answer of a dialog', async () => {
   expect([await emitted('confirm'), await emitted('close')]).toEqual([[[]], []]);
 });
 
+test('an Enter too many stops no export, and the button for it is a Tab away', async () => {
+  const { page } = await mount('workbench/export/dialogs/ExportProgressOverlay.vue');
+  await page.waitForSelector('footer button');
+  expect(await focusedText(page)).toContain('正在导出');
+  await page.keyboard.press('Tab');
+  expect(await focusedText(page)).toBe('取消并返回审查');
+});
+
 test('the window buttons follow the back end, and a close with nothing to lose is allowed unasked', async () => {
   const { page, send, calls } = await mount('shell/AppWindowControls.vue', {
     props: { workspace: null },

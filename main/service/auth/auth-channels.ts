@@ -7,6 +7,7 @@ import { textOf } from '#shared/unknown-values.ts';
 import { failureText } from '../failures/failure-answer.ts';
 import type { AuthService } from './auth-service.ts';
 import type { AuthSessions } from './auth-sessions.ts';
+import { readRecoveryKeys } from './recovery-keys.ts';
 
 export interface AuthServices {
   auth: AuthService;
@@ -69,6 +70,11 @@ async function describePassword(auth: AuthService): Promise<HasPasswordAnswer> {
       needsUnlock: await auth.needsUnlock(status),
       weakSecretStorage: await auth.hasWeakSecretStorage(status),
       dataFolder: getUserDataPath(),
+      // Keys that can't be read reset nothing.
+      isResettable: await readRecoveryKeys().then(
+        ({ size }) => size > 0,
+        () => false,
+      ),
     };
   } catch (error) {
     return { hasPassword: false, error: failureText(error) };

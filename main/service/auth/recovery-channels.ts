@@ -2,20 +2,18 @@ import { join } from 'node:path';
 import type { AuthFailure } from '#bridge/contract/auth.ts';
 import { handle } from '#main/base/channels.ts';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
-import { getConfigPath } from '#main/base/paths.ts';
 import type { KeyHierarchy } from '#main/storage/keys/key-hierarchy.ts';
 import { readDeviceIdHash, readInstallationId } from '#main/storage/keys/recovery/device-identity.ts';
-import { loadRecoveryPublicKeys, MAKER_KEYS_FILE } from '#main/storage/keys/recovery/public-keys.ts';
 import { RecoverySteps } from '#main/storage/keys/recovery/recovery-steps.ts';
 import { NoopRecoveryRedeemer, RecoveryTokenService } from '#main/storage/keys/recovery/token-service.ts';
 import { app } from '#platform/app.ts';
 import { showOpenDialog } from '#platform/dialogs.ts';
-import { environment } from '#platform/environment.ts';
 import type { AppPage } from '#platform/types.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { askSavePath } from '../save-path.ts';
 import { failure } from './auth-channels.ts';
 import type { AuthSessions } from './auth-sessions.ts';
+import { readRecoveryKeys } from './recovery-keys.ts';
 
 export async function registerPasswordRecoveryIpc(
   keys: KeyHierarchy,
@@ -58,8 +56,7 @@ export async function registerPasswordRecoveryIpc(
 }
 
 async function openSteps(keys: KeyHierarchy, authFolder: string): Promise<RecoverySteps> {
-  const developmentKey = environment.MORVEK_DEV_RECOVERY_PUBLIC_KEY_PATH?.trim();
-  const RECOVERY_PUBLIC_KEYS = await loadRecoveryPublicKeys(getConfigPath(MAKER_KEYS_FILE), developmentKey);
+  const RECOVERY_PUBLIC_KEYS = await readRecoveryKeys();
   const service = new RecoveryTokenService({
     keys,
     context: async () => ({

@@ -381,6 +381,16 @@ test('a document that LibreOffice converted keeps its origin', async () => {
   expect((await service.open(pathOf('a.qav'))).sourceRefs.a.legacyOffice).toEqual(legacyOffice);
 });
 
+test('a saved review is listed by the name that its user chose, else by its documents', async () => {
+  const { service, pathOf } = await createTestWorkspaces();
+  for (const name of ['张三案二审', '批量审查（3份）', '脱敏审查文件 (2)'])
+    await service.save({ ...contentOf(), filePath: pathOf(`${name}.qav`), format: 'v1' });
+  const names = (await service.listRecent()).map(({ displayName }) => displayName);
+  const [{ fileName }] = storedProject().documents;
+  const byDocuments = `${fileName} 等 2 份文档`;
+  expect(names.sort()).toEqual(['张三案二审', byDocuments, byDocuments].sort());
+});
+
 test('the recent list takes over a plain one, keeps the newest twenty, and outlives damage', async () => {
   const { keys, pathOf } = await createTestWorkspaces();
   keys.lock();

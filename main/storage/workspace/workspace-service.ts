@@ -116,7 +116,7 @@ export class WorkspaceService {
     const { snapshot, format } = await withAdvice(() => this.#readSnapshot(filePath));
     const profile = this.#profileOf(snapshot, filePath, format);
     await this.#remember(filePath, (stored) => ({
-      displayName: profile.sourceName,
+      displayName: buildRecentDisplayName(snapshot, filePath),
       lastOpenedAt: new Date().toISOString(),
       lastSavedAt: stored ? stored.lastSavedAt : null,
       documentCount: stored?.documentCount ?? null,
@@ -252,8 +252,14 @@ function describe(snapshot: WorkspaceSnapshot, filePath: string) {
   };
 }
 
+/** Names that a save proposes by itself: 批量审查（3份）, 脱敏审查文件 2 */
+const PROPOSED_NAME = /^(?:批量审查（\d+份）|(?:脱敏审查文件|表格审查)[ \d()（）]*|mvj_[0-9a-f]{32})$/;
+
+/** The user finds a review by the name that he gave it. What else it is called says which documents it holds. */
 function buildRecentDisplayName({ documents, projectName }: WorkspaceSnapshot, filePath: string): string {
+  const name = basename(filePath).replace(/\.qav$/i, '');
+  if (name !== projectName && !PROPOSED_NAME.test(name)) return name;
   const first = documents[0]?.fileName.trim();
-  if (documents.length <= 1) return first || projectName || basename(filePath).replace(/\.qav$/i, '');
+  if (documents.length <= 1) return first || projectName || name;
   return first ? `${first} 等 ${documents.length} 份文档` : `批量审查（${documents.length}份文档）`;
 }

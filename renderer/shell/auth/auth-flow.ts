@@ -18,6 +18,7 @@ export function useAuthFlow(
   const outcome = ref<AuthOutcome>('password');
   const hasWeakSecretStorage = ref(false);
   const dataFolder = ref('');
+  const isResettable = ref(true);
   let timer: ReturnType<typeof setTimeout> | undefined;
   onScopeDispose(() => {
     clearTimeout(timer);
@@ -40,6 +41,7 @@ export function useAuthFlow(
       const status = await readAuthStatus();
       hasWeakSecretStorage.value = status.weakSecretStorage;
       dataFolder.value = status.dataFolder;
+      isResettable.value = status.isResettable;
       if (status.needsLegacyMigration) ask('migrate-legacy');
       else if (!status.hasPassword) ask('set-password');
       else ask('password');
@@ -97,5 +99,16 @@ export function useAuthFlow(
     });
   }
 
-  return { phase, outcome, hasWeakSecretStorage, dataFolder, open, ask, verify, setPassword, migrate };
+  return {
+    phase,
+    outcome,
+    hasWeakSecretStorage,
+    dataFolder,
+    isResettable,
+    open,
+    ask,
+    verify,
+    setPassword,
+    migrate,
+  };
 }

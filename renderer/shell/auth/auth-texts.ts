@@ -1,6 +1,8 @@
 export const MIN_PASSWORD_LENGTH = 4;
 const SAFE_PASSWORD_LENGTH = 8;
 
+export const NOT_RESETTABLE = '忘记密码后无法重置，请妥善保管密码。';
+
 /** Nothing slows down whoever tries passwords on a copy of the disk: four digits last two hours. */
 export function passwordWarning(password: string): string | undefined {
   const isEasy = password.length < SAFE_PASSWORD_LENGTH || /^\d+$/.test(password);

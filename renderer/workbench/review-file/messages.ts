@@ -36,8 +36,6 @@ export function formatDateTime(value: string | null | undefined): string {
   return dateTime.format(time);
 }
 
-/** 合同 等 3 份文档 */
-const COUNTED_NAME = /等\s*\d+\s*份文档$/;
 /** 批量审查（3份） */
 const BATCH_NAME = /^批量审查（\d+份(?:文档)?）$/;
 
@@ -47,8 +45,7 @@ export function recordDisplayName(
   const name = record.displayName.trim();
   const count = record.documentCount ?? 1;
   if (count <= 1) return name || '未命名审查';
-  if (COUNTED_NAME.test(name)) return name;
-  return !name || BATCH_NAME.test(name) ? `批量审查（${count}份文档）` : `${name} 等 ${count} 份文档`;
+  return !name || BATCH_NAME.test(name) ? `批量审查（${count}份文档）` : name;
 }
 
 export function recentWorkspaceDisplayName(

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
@@ -6,6 +7,7 @@ import { startPage } from '#tests/helpers/workbench-page.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { useEntityPanel } from './entity-panel.ts';
 import { useMappingSync } from './mapping-sync.ts';
 import { useNumbering } from './numbering.ts';
@@ -103,4 +105,23 @@ test('the panel goes with the unified mode', async () => {
   await expect.poll(() => panel.isOpen).toBe(false);
   panel.openProjectEntityPanel();
   expect(panel.isOpen).toBe(false);
+});
+
+test('a kind of organisation stays readable for good at once, also where this review had masked it', async () => {
+  const own = { ...SYSTEM_PROFILE, id: 'own', readonly: false };
+  const preferences = { schemaVersion: 1, defaultProfileId: 'own', updatedAt: '' } as never;
+  const page = startPage({
+    'profile:duplicate': () => ({ success: true, data: own }),
+    'profile:get': ({ id }) => ({ success: true, data: id === 'own' ? own : SYSTEM_PROFILE }),
+    'preference:set-default-profile': () => ({ success: true, data: preferences }),
+    'profile:update': ({ profile }) => ({ success: true, data: profile }),
+  });
+  const exemptions = useOrgExemptions();
+  exemptions.toggleOrgCategory({ category: 'judicial', exempted: false });
+  await useEntityPanel().persistOrgExemption({ category: 'judicial', exempted: true });
+  expect(page.calls('profile:update')).toMatchObject([
+    { profile: { id: 'own', orgExemption: { judicial: true } } },
+  ]);
+  expect(exemptions.run.categoryOverrides.judicial).toBe(true);
+  expect(page.toasts()).toEqual(['已设为长期保留（已复制为自定义方案）']);
 });

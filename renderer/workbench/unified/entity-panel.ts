@@ -240,19 +240,18 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
     if (!isExemptibleOrgCategory(category)) return;
     // A review file that the system has opened brings its own profile, and none has been asked for yet.
     if (!profiles.current) await profiles.ensureSelected().catch(() => {});
+    const isCopied = profiles.current?.readonly === true;
+    if (isCopied) {
+      const isOfReview = profiles.ofReview?.id === profiles.current?.id;
+      try {
+        const copy = await profiles.duplicate();
+        if (isOfReview) profiles.ofReview = copy;
+      } catch (error) {
+        return showToast(`机构豁免方案复制失败：${messageOf(error)}`, 'error');
+      }
+    }
     const profile = profiles.current;
     if (!profile) return showToast('暂时无法读取脱敏方案，请稍后重试', 'error');
-    if (profile.readonly) {
-      const isOfReview = profiles.ofReview?.id === profile.id;
-      await profiles.duplicate().then(
-        (copy) => {
-          if (isOfReview) profiles.ofReview = copy;
-          showToast('已复制为自定义方案，可在其中设置长期豁免');
-        },
-        (error) => showToast(`机构豁免方案复制失败：${messageOf(error)}`, 'error'),
-      );
-      return;
-    }
     const earlier = profile.orgExemption;
     profile.orgExemption = { ...earlier, [category]: exempted };
     await profiles.save().then(
@@ -263,8 +262,12 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
             ...ofReview,
             orgExemption: { ...ofReview.orgExemption, [category]: exempted },
           };
+        // What was masked for this review only would hide that it now stays.
+        if (exempted && orgExemptions.run.categoryOverrides[category] === false)
+          orgExemptions.toggleOrgCategory({ category, exempted });
         documents.markChanged();
-        showToast(exempted ? '已设为长期保留（写入方案）' : '已设为长期必遮（写入方案）');
+        const place = isCopied ? '已复制为自定义方案' : '写入方案';
+        showToast(exempted ? `已设为长期保留（${place}）` : `已设为长期必遮（${place}）`);
       },
       (error) => {
         profile.orgExemption = earlier;
