@@ -184,6 +184,8 @@ export interface TableRestoreRequest extends TableOperation {
   outputDir?: string;
   outputPath?: string;
   preserveExistingOutput?: boolean;
+  /** As for other documents. */
+  isReport?: boolean;
 }
 
 interface TableRestoreStats {

@@ -34,6 +34,8 @@ export interface RestoreRequest extends TableRequest {
   outputPath?: string;
   /** A file at `outputPath` stays, and the restored one gets a number. */
   preserveExistingOutput?: boolean;
+  /** It is about several documents of the table, whichever it quotes. */
+  isReport?: boolean;
 }
 
 export interface BatchRestoreRequest extends TableRequest {

@@ -72,10 +72,12 @@ test.each([
   ['docx', 'pseudonym:restore-docx'],
   ['md', 'pseudonym:restore-markdown'],
   ['csv', 'pseudonym:restore-excel'],
+  // A report over the batch may name anybody in it.
+  ['md', 'pseudonym:restore-markdown', 'batch'],
 ] as const)(
   'a returned %s is restored unasked, with the table and into the folder of its job',
-  async (extension, channel) => {
-    const { calls, emitted } = await opens(roundOf(extension), {
+  async (extension, channel, scope?) => {
+    const { calls, emitted } = await opens(roundOf(extension, scope && { scope }), {
       'pseudonym:restore-markdown': success,
       'pseudonym:restore-excel': () => ({ results: [success()] }) as never,
     });
@@ -83,6 +85,7 @@ test.each([
     const request = {
       ...{ inputPath: `${FROZEN}.${extension}`, outputPath: `/还原/审查稿.第二版_已回填.${extension}` },
       ...{ mappingPath: '/绑定', preserveExistingOutput: true },
+      ...(scope && { isReport: true }),
     };
     expect(calls(channel)).toEqual([[{ ...request, authToken: expect.any(String) }]]);
   },

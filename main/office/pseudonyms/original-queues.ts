@@ -1,3 +1,4 @@
+import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 import type { RestoreFallback } from '#shared/pseudonym-table.ts';
 import type { PlaceContext } from './place-context.ts';
@@ -48,7 +49,10 @@ export class OriginalQueues {
       const isInStep = documentCount === inOrder.length;
       if (isKnown || !isInStep) this.#queues.set(token, byContext.values());
       else this.#queues.set(token, completed(byContext, inOrder).values());
-      if (!isKnown && !isInStep)
+      const texts = [...inOrder, ...(forms.get(token)?.map(({ original }) => original) ?? [])];
+      // Nobody has to look at a sum that is 1.4 元 here and 1.4元 there.
+      const differ = new Set(texts.map(removeEntityTextSpaces)).size > 1;
+      if (!isKnown && !isInStep && differ)
         this.fallbacks.push({ token, reason: 'occurrence-count-mismatch', documentCount, mappingCount });
     }
   }

@@ -195,7 +195,7 @@ export function restoreMarkdownText(
     restore_fallbacks: queues.fallbacks,
     ...(handled.length > 0 && { content_removed: handled }),
     tokens_not_in_mapping: [],
-    residual_tokens: unrestoredTokensIn(withoutEscapes(text), mappings),
+    residual_tokens: unrestoredTokensIn(withoutEscapes(text), mappings, mapping.foreignTokens),
   };
   return { text: isWritten ? text : returned, stats };
 }

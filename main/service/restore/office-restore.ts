@@ -114,9 +114,9 @@ async function restoreThroughDocx(
 async function withUnrestored<Result extends RestoreResult>(
   result: Result,
   docxPath: string,
-  { mappings }: RestoreMapping,
+  { mappings, foreignTokens }: RestoreMapping,
 ): Promise<Result> {
   if (!result.success) return result;
   const text = await readDocumentText(docxPath).catch(() => undefined);
-  return { ...result, stats: { ...result.stats, ...leftIn(text, mappings) } };
+  return { ...result, stats: { ...result.stats, ...leftIn(text, mappings, foreignTokens) } };
 }

@@ -23,6 +23,8 @@ interface FileRestore {
 export interface RestoreKind {
   saveTitle: string;
   saveFilter(inputPath: string): FileFilter;
+  /** By which the text of an old format is read. */
+  legacyOffice?: Pick<OfficeRestoreRequest['legacyOfficeService'], 'importLegacyToDocx'>;
   /** Why nothing of this kind can be restored on this machine. */
   obstacle?(): Promise<RestoreFailure | undefined>;
   /** Replaces a file at the output path. */
@@ -67,6 +69,7 @@ export function wordRestore(legacyOfficeService: OfficeRestoreRequest['legacyOff
   return {
     saveTitle: '保存假名回填后的文档',
     saveFilter: (inputPath) => LEGACY_OFFICE_FILES[extname(inputPath).toLowerCase()] ?? DOCX_FILES,
+    legacyOffice: legacyOfficeService,
     async obstacle() {
       const { available, kind } = await preserver.checkDependency();
       if (available) return undefined;

@@ -34,8 +34,11 @@ function restoreTable(request: TableRestoreRequest, passwords: RestoreServices) 
   );
 }
 
+const legacyOffice = new LegacyOfficeService();
+const asLegacy = async (docx: Buffer) =>
+  (await legacyOffice.exportDocxToLegacy(docx, '合同.doc', '.doc')).buffer;
 const word = (request: RestoreRequest, services: RestoreServices) =>
-  restoreOne(page, request, wordRestore(new LegacyOfficeService()), services);
+  restoreOne(page, request, wordRestore(legacyOffice), services);
 const markdown = (request: RestoreRequest, services: RestoreServices) =>
   restoreOne(page, request, MARKDOWN_RESTORE, services);
 
@@ -153,6 +156,48 @@ test('the workbooks of a project get back the names as each of them had written 
   const texts = await Promise.all(restored.map((name) => readFile(join(request.outputDir, name), 'utf8')));
   expect(texts.map((text) => text.replace('\ufeff', '').split(',')[0])).toEqual(Object.values(written));
 });
+
+/** Each about one of two sellers, who stand in one table. */
+const SALES = {
+  '合同1.docx': '买方向【卖方某公司一】采购热轧钢板两百吨，三月五日前交货',
+  '合同2.docx': '买方向【卖方某公司二】采购数控车床三台，四月十八日前运抵',
+};
+const sellerIn = (text: string) => /【.+】/.exec(text)![0];
+
+test.each([
+  ['docx', (lines: string[]) => makeDocx({ body: lines }), word],
+  ['doc', (lines: string[]) => asLegacy(makeDocx({ body: lines })), word],
+  ['md', (lines: string[]) => lines.join('\n\n'), markdown],
+  ['xlsx', (lines: string[]) => workbookOf({ rows: lines.map(textRow).join('') }), restoreTable],
+] as const)(
+  'a %s of a project names what only another document left with',
+  async (extension, write, restore) => {
+    const { tables } = await createTestTables();
+    const sellers = { '合同1.docx': '华砺钢铁有限公司', '合同2.docx': '恒锐机械有限公司' };
+    const named = Object.entries(sellers) as [keyof typeof SALES, string][];
+    const { filePath: mappingPath } = await savePseudonymMapping(tables, {
+      matches: named.map(([sourceFile, seller]) =>
+        pseudonymAt(seller, sellerIn(SALES[sourceFile]), 3, { sourceFile }, 'org'),
+      ),
+      texts: Object.fromEntries(
+        named.map(([name, seller]) => [name, SALES[name].replace(sellerIn(SALES[name]), seller)]),
+      ),
+      sourceFiles: Object.keys(SALES),
+      scope: 'project',
+    });
+    const sessions = new AuthSessions();
+    const folder = await temporaryFolder();
+    const [inputPath, outputPath] = ['返回稿', '还原稿'].map((name) => join(folder, `${name}.${extension}`));
+    const other = sellerIn(SALES['合同1.docx']);
+    await writeFile(inputPath, await write([SALES['合同2.docx'], `${other}保修`]));
+    const authToken = sessions.issueAuthSessionToken(page.id);
+    const answer = await restore({ inputPath, outputPath, mappingPath, authToken }, { tables, sessions });
+    expect(answer).toMatchObject({ success: true, stats: { residual_tokens: [other] } });
+    const text = (await readDocumentText(outputPath, legacyOffice)) ?? '';
+    expect(text).toContain('买方向恒锐机械有限公司采购');
+    expect(text).toContain(`${other}保修`);
+  },
+);
 
 test('pseudonyms that overlap in a comment of a workbook bring back each letter once', async () => {
   const note = '王建国于三月付款';

@@ -104,7 +104,6 @@ export async function restoreOne(
   const { inputPath } = request;
   if (!trimmedTextOf(inputPath)) return NO_INPUT;
   const table = await tables.readByPath(request.mappingPath);
-  const mappingData = await mappingFor(table, inputPath);
   const outputPath = await chooseOutputPath(page, request, kind);
   if (!outputPath) return { success: false, canceled: true };
   if (isInsideFolder(outputPath, getUserDataPath())) return OWN_FOLDER;
@@ -112,15 +111,21 @@ export async function restoreOne(
   await removeAbandonedFiles(dirname(outputPath));
   const obstacle = await kind.obstacle?.();
   if (obstacle) return obstacle;
+  const { legacyOffice } = kind;
+  const mappingData = await mappingFor(table, inputPath, { legacyOffice, isReport: request.isReport });
   const file = { inputPath, outputPath, mappingData, onProgress: progressTo(page) };
   return writingOriginalsInto(dirname(outputPath), () => kind.restore(file));
 }
 
 /** Several documents may share the table, and each gets back what it had. */
-export async function mappingFor(table: PseudonymMappingTable, inputPath: string): Promise<RestoreMapping> {
+export async function mappingFor(
+  table: PseudonymMappingTable,
+  inputPath: string,
+  { legacyOffice, isReport }: Pick<RestoreKind, 'legacyOffice'> & Pick<RestoreRequest, 'isReport'>,
+): Promise<RestoreMapping> {
   const isShared = metaOf(table).scope === 'project';
-  const text = isShared ? await readDocumentText(inputPath).catch(() => undefined) : undefined;
-  return buildRestoreMapping(tableOfDocument(table, inputPath, text)).mappingData;
+  const text = isShared ? await readDocumentText(inputPath, legacyOffice).catch(() => undefined) : undefined;
+  return buildRestoreMapping(tableOfDocument(table, inputPath, text, isReport)).mappingData;
 }
 
 async function chooseOutputPath(
@@ -170,7 +175,7 @@ export async function restoreBatch(
   const onProgress = progressTo(page);
   const results: BatchRestoreOutcome['results'] = [];
   for (const [index, inputPath] of inputPaths.entries()) {
-    const mappingData = await mappingFor(table, inputPath);
+    const mappingData = await mappingFor(table, inputPath, { legacyOffice: kind.legacyOffice });
     const file = { inputPath, outputPath: restoredPathOf(inputPath, outputDir), mappingData, onProgress };
     const restored = await writingOriginalsInto(outputDir, () =>
       kind.restoreInBatch(file, index, inputPaths.length),

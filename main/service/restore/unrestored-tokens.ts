@@ -33,15 +33,25 @@ const WITHOUT_ROLE = /\p{Script=Han}某\d*$/u;
 export function leftIn(
   text: string | undefined,
   mappings: Readonly<Record<string, string>>,
+  foreignTokens?: readonly string[],
 ): Pick<RestoreStats, 'residual_tokens' | 'is_unchecked'> {
   if (text === undefined) return { residual_tokens: [], is_unchecked: true };
-  return { residual_tokens: unrestoredTokensIn(text, mappings) };
+  return { residual_tokens: unrestoredTokensIn(text, mappings, foreignTokens) };
 }
 
-/** As they stand there, one for each place. `mappings`: from token to original. */
-export function unrestoredTokensIn(text: string, mappings: Readonly<Record<string, string>>): string[] {
+/**
+ * As they stand there, one for each place. `mappings`: from token to original. `foreignTokens`: those that only other
+ * documents left with.
+ */
+export function unrestoredTokensIn(
+  text: string,
+  mappings: Readonly<Record<string, string>>,
+  foreignTokens: readonly string[] = [],
+): string[] {
+  // Whoever writes 甲 there means no other document's 甲.
+  const foreign = foreignTokens.filter(isDistinctPseudonym);
   const inner = new Set(
-    Object.keys(mappings).map((token) =>
+    [...Object.keys(mappings), ...foreign].map((token) =>
       pseudonymSpelling(normalizeEntityIdentityText(token)).replace(/^【(.+)】$/s, '$1'),
     ),
   );
@@ -50,7 +60,8 @@ export function unrestoredTokensIn(text: string, mappings: Readonly<Record<strin
   const written = pseudonymSpelling(Object.values(mappings).join('\n'));
   // 甲, which left without brackets
   const words = Object.keys(mappings).filter((token) => /\p{L}/u.test(token) && !isDistinctPseudonym(token));
-  const telling = [...[...inner].filter((name) => TELLS_ITSELF.test(name)), ...words.map(pseudonymSpelling)];
+  const named = [...words, ...foreign.filter((token) => !token.startsWith('【'))];
+  const telling = [...[...inner].filter((name) => TELLS_ITSELF.test(name)), ...named.map(pseudonymSpelling)];
   const shortOf = (name: string) => WITHOUT_ROLE.exec(name)?.[0];
   const short = telling.flatMap((name) => shortOf(name) ?? []);
   const restored = findPatternMatches(written, [...inner, ...short]);

@@ -89,7 +89,7 @@ async function restoreFile(
       ));
     if (!path) return { success: false, canceled: true, inputPath };
     const replaces = !request.inputPaths && !request.preserveExistingOutput;
-    const mappingData = await mappingFor(pseudonyms, inputPath);
+    const mappingData = await mappingFor(pseudonyms, inputPath, request);
     const { cellMappings, numberTokens, linkTokens, wordCounts, _meta } = mappingData;
     const mappings = { ...mappingData.mappings, ...cellMappings };
     // Of a large workbook, its tabs are known again.
@@ -118,7 +118,7 @@ async function restoreFile(
     const readable = text === undefined ? undefined : [text, ...(written.leftInFormulas ?? [])].join('\n');
     const stats = {
       total_replacements: written.replacements,
-      ...leftIn(readable, mappings),
+      ...leftIn(readable, mappings, mappingData.foreignTokens),
       restore_fallbacks: [..._meta.restoreFallbacks, ...written.restoreFallbacks],
       excel_cell_queued_replacements: written.cellQueuedReplacements,
       excel_cell_fallbacks: written.restoreFallbacks.length,

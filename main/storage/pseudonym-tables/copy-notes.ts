@@ -296,6 +296,36 @@ export function mostAlike(copies: readonly CopyNote[], returned: Prints): string
   return first && first.ofReturned !== second?.ofReturned ? first.copy.sourceFile : undefined;
 }
 
+/** How much of what the first copy says and not the second came back: all of nothing, if it says nothing else. */
+function ownShare(one: ReturnType<typeof likeness>, other: ReturnType<typeof likeness>): number {
+  const known = new Set(other.noted);
+  const isOwn = (print: number) => print <= other.lastCompared && !known.has(print);
+  const own = one.noted.filter(isOwn);
+  return own.length === 0 ? 1 : one.shared.filter(isOwn).length / own.length;
+}
+
+/**
+ * The documents of which a returned text is made. None for a new text, which may quote them: most of it has to come from the
+ * copy, or it still has to bear its name. Contracts may share a template, so that only what they don't have in common tells
+ * which of them came back.
+ */
+export function documentsIn(
+  copies: readonly CopyNote[],
+  returned: Prints,
+  { known, named }: { known?: string; named?: string },
+): string[] {
+  const likes = copies
+    .map((copy) => ({ name: copy.sourceFile, ...likeness(copy, returned) }))
+    .filter(isAlike)
+    .sort((a, b) => b.ofReturned - a.ofReturned);
+  const main = known === undefined ? likes.at(0) : likes.find(({ name }) => name === known);
+  const isIt = main && (main.ofReturned >= ALIKE || main.name === named);
+  if (!isIt || likes.some((other) => ownShare(main, other) < ALIKE)) return [];
+  return likes
+    .filter((other) => ownShare(other, main) >= ownShare(main, other) * ALIKE)
+    .map(({ name }) => name);
+}
+
 interface Sighting {
   match: PIIMatch;
   occurrence: { token: string; original: string };

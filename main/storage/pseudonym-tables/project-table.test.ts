@@ -133,3 +133,62 @@ test.each([
   const { occurrences = [] } = tableOfDocument(table, returned);
   expect(occurrences.length === 1 ? occurrences[0].original : undefined).toBe(original);
 });
+
+/** Of one buyer, from one template. */
+const DEALS = [
+  { seller: '华砺钢铁有限公司', price: '38,650元', goods: '热轧钢板', number: 'CG-2024-0117' },
+  { seller: '恒锐机械有限公司', price: '1.4 万元', goods: '数控车床', number: 'CG-2024-0233' },
+  { seller: '瑞丰塑料有限公司', price: '92,300元', goods: '注塑颗粒', number: 'CG-2024-0351' },
+].map((deal, index) => ({
+  name: `采购合同${index + 1}.docx`,
+  masks: { [deal.seller]: `【乙方某公司${'一二三'[index]}】`, [deal.price]: `【金额00${index + 1}】` },
+  clauses: [
+    `合同编号：${deal.number}`,
+    `甲方向${deal.seller}采购${deal.goods}，总价为${deal.price}。`,
+    `${deal.seller}应在收到甲方通知后十日内将${deal.goods}运至甲方仓库。`,
+    '甲方应在验收合格后三十日内支付全部货款，逾期每日按未付款项的万分之五支付违约金。',
+  ],
+}));
+const masked = ({ masks, clauses }: (typeof DEALS)[number]) =>
+  clauses.map((clause) =>
+    Object.entries(masks).reduce((text, [original, token]) => text.replaceAll(original, token), clause),
+  );
+const TOKENS = DEALS.flatMap(({ masks }) => Object.values(masks));
+const NEW_CLAUSE = `${TOKENS.join('、')}均已知悉本条。`;
+const [FIRST, SECOND, THIRD] = DEALS.map(masked);
+const MUCH_NEW = [
+  NEW_CLAUSE,
+  '质量保证期为二十四个月，自最终验收之日起计算，期内出现的缺陷由供货一方免费修理或者更换。',
+  '双方因履行本条发生争议的，先行协商；协商不成的，任何一方均可向被告住所地的人民法院提起诉讼。',
+  '因不可抗力不能履行的，受影响的一方应当及时通知对方，并在合理期限内提供有关机构出具的证明文件。',
+  '未经对方书面同意，任何一方不得将权利义务转让给第三人，也不得向他人披露因签约知悉的商业秘密。',
+];
+
+test.each<[string, string[], number[], string?]>([
+  ['a contract with a new clause', [...SECOND, NEW_CLAUSE], [1]],
+  ['one with a clause of its own for the wrong seller', [...SECOND, FIRST[2], NEW_CLAUSE], [1]],
+  ['one that has grown, under its name', [...SECOND, ...MUCH_NEW], [1], '采购合同2_已脱敏.docx'],
+  ['two that were joined', [...SECOND, ...THIRD, NEW_CLAUSE], [1, 2]],
+  ['a report', ['三份合同的比较', NEW_CLAUSE, '三家供应商的价格差异明显，建议集中议价。'], [0, 1, 2]],
+  ['a report that quotes a whole contract', [...SECOND, ...MUCH_NEW], [0, 1, 2]],
+  ['a report that quotes the template', [FIRST[3], '违约金偏低。', NEW_CLAUSE], [0, 1, 2]],
+])('%s gets back only what left with it', async (_, lines, contracts, returned = '返回稿.docx') => {
+  const { tables } = await createTestTables();
+  const matches = DEALS.flatMap(({ name, masks, clauses }) =>
+    Object.entries(masks).map(([original, token]) =>
+      pseudonymAt(original, token, clauses.join('\n').indexOf(original), { sourceFile: name }),
+    ),
+  );
+  const texts = Object.fromEntries(DEALS.map(({ name, clauses }) => [name, clauses.join('\n')]));
+  const sourceFiles = Object.keys(texts);
+  const request = { matches, texts, sourceFiles, tableName: '采购', scope: 'project' as const };
+  const { filePath } = await savePseudonymMapping(tables, request);
+  const stored = await tables.readByPath(filePath);
+  const table = tableOfDocument(stored, returned, lines.join('\n'));
+  const own = contracts.flatMap((index) => Object.values(DEALS[index].masks));
+  expect(Object.keys(buildRestoreMapping(table).mappingData.mappings).sort()).toEqual(own.toSorted());
+  const others = TOKENS.filter((token) => !own.includes(token));
+  expect(table.foreignTokens?.toSorted() ?? []).toEqual(others.toSorted());
+  const report = buildRestoreMapping(tableOfDocument(stored, returned, lines.join('\n'), true));
+  expect(Object.keys(report.mappingData.mappings).sort()).toEqual(TOKENS.toSorted());
+});

@@ -3,7 +3,7 @@
 
 import { basename, parse } from 'node:path';
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
-import { mostAlike, printsOf } from './copy-notes.ts';
+import { documentsIn, mostAlike, printsOf } from './copy-notes.ts';
 import {
   type CopyNote,
   type FormPlace,
@@ -15,38 +15,68 @@ import {
 /** What exports and restores append: "合同_已脱敏.docx", "合同 (2).docx". Another document goes on: "合同2.docx". */
 const ADDED = /^(?:$|[\s_\-.(（])/;
 
+const IN_BRACKETS = /【[^【】]+】/g;
+
 const isOf = (documentName: string, { sourceFile }: TokenOccurrence) =>
   sourceFile === documentName || textOf(sourceFile).startsWith(`${documentName}:`);
 
+const isOfAny = (documents: readonly string[], place: TokenOccurrence) =>
+  documents.some((name) => isOf(name, place));
+
 /**
- * The table as if it were that of the returned document alone, as far as its text or its name says which one it is.
+ * The table as if it were that of the returned document alone, as far as its text or its name says which one it is. What left
+ * with others only has no business in it: whoever works on a contract with 【乙方某公司二】 and writes 【乙方某公司】 doesn't mean
+ * the seller of another one. A new text may name anybody.
  */
 export function tableOfDocument(
   table: PseudonymMappingTable,
   returnedPath: string,
   text = '',
+  isReport = false,
 ): PseudonymMappingTable {
   const { scope, sourceFiles = [], outputNames = {} } = metaOf(table);
+  if (scope !== 'project' || !Array.isArray(table.occurrences)) return table;
   const names = [...sourceFiles.map((source) => [source, source]), ...Object.entries(outputNames)];
-  const documentName =
-    scope === 'project' &&
-    (mostAlike(table.copies ?? [], printsOf(text)) ?? sourceOf(basename(returnedPath), names));
-  if (!documentName || !Array.isArray(table.occurrences)) return table;
+  const { copies = [] } = table;
+  const prints = printsOf(text);
+  const named = sourceOf(basename(returnedPath), names);
+  const documentName = mostAlike(copies, prints) ?? named;
+  const documents = isReport ? [] : documentsIn(copies, prints, { known: documentName, named });
+  const sources = documentName === undefined ? documents : [documentName];
+  if (sources.length === 0) return table;
+  const foreign = tokensOfOthers(table, documents);
   const occurrences = table.occurrences.filter(
-    (place) => isOf(documentName, place) && trimmedTextOf(place.original),
+    (place) => isOfAny(sources, place) && trimmedTextOf(place.original),
   );
   const own = new Set(occurrences.map(({ token }) => token));
   // Other documents may have written the same name in full, or with other brackets.
+  const isOfOthers = (token: string) => !own.has(token) && !foreign.has(token);
   const ofOthers = <Value>(record: Readonly<Record<string, Value>> = {}) =>
-    Object.fromEntries(Object.entries(record).filter(([token]) => !own.has(token)));
+    Object.fromEntries(Object.entries(record).filter(([token]) => isOfOthers(token)));
   return {
     ...table,
     mappings: ofOthers(table.mappings),
-    details: table.details?.filter(({ pseudonym }) => !own.has(pseudonym)),
+    details: table.details?.filter(({ pseudonym }) => isOfOthers(pseudonym)),
     entityMap: ofOthers(table.entityMap),
     occurrences,
-    formPlaces: table.formPlaces?.filter(({ sourceFile }) => sourceFile === documentName),
+    foreignTokens: [...foreign],
+    formPlaces: table.formPlaces?.filter(({ sourceFile }) => sources.includes(sourceFile)),
   };
+}
+
+/** Those that none of these documents left with. Without any document, nobody can say. */
+function tokensOfOthers(
+  { mappings, occurrences = [] }: PseudonymMappingTable,
+  documents: readonly string[],
+): Set<string> {
+  const foreign = new Set<string>();
+  if (documents.length === 0) return foreign;
+  const own = new Set(occurrences.filter((place) => isOfAny(documents, place)).map(({ token }) => token));
+  for (const { token } of occurrences) if (!own.has(token)) foreign.add(token);
+  // 【机构001】【地址001】 stands for a text that both cover, and has no place of its own.
+  for (const token of Object.keys(mappings))
+    if (!own.has(token) && token.match(IN_BRACKETS)?.some((part) => foreign.has(part))) foreign.add(token);
+  return foreign;
 }
 
 /** Each source stands there with a name that its copies may bear. */
@@ -90,7 +120,11 @@ export function withDocumentPlaces(
   documentName: string,
   places: readonly TokenOccurrence[],
 ): PseudonymMappingTable {
-  const others = (table.occurrences ?? []).filter((place) => !isOf(documentName, place));
+  const written = new Set(places.map(({ token }) => token));
+  // The masking of a Word file doesn't know what stands in its pictures alone, which the Markdown copy has as text.
+  const others = (table.occurrences ?? []).filter(
+    (place) => !isOf(documentName, place) || !written.has(place.token),
+  );
   return {
     ...table,
     occurrences: [...others, ...places.map((place) => ({ ...place, sourceFile: documentName }))],

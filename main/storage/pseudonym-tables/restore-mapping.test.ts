@@ -20,12 +20,14 @@ test('a token is queued only where it stood for different texts', () => {
 
 test.each([
   ['Gregor Halloran', 'Gregor Halloran'],
-  ['英国 12 Baker  Street, London', '英国12 Baker Street, London'],
-  ['189 7710 2836', '18977102836'],
+  ['英国 12 Baker  Street, London', '英国 12 Baker Street, London'],
+  ['人 民 币 1.4 元', '人民币 1.4 元'],
+  ['189 7710 2836', '189 7710 2836'],
+  ['1897710\n2836', '18977102836'],
   ['13812345678\n0571-88001234', '13812345678 0571-88001234'],
   ['2025-11-03 08:58', '2025-11-03 08:58'],
 ])(
-  'only foreign words, times and whole phone numbers keep the blanks between them: %j',
+  'only figures, foreign words and whole phone numbers keep the blanks between them: %j',
   (original, restored) => {
     const mappings = { A: original.replaceAll(' ', '') };
     const { mappingData } = buildRestoreMapping({ mappings, occurrences: [{ token: 'A', original }] });

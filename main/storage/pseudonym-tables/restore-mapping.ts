@@ -14,7 +14,9 @@ import { type FormPlace, metaOf, type PseudonymMappingTable, type TokenEntity } 
 /** "sheet1:b12:value", in the table of a project "名单.xlsx:sheet1:b12:value" */
 const CELL_SOURCE = /^(?:(.+):)?([^:]+):([A-Za-z]+\d+):(?:value|formula)$/;
 const WORKBOOK_NAME = /\.(?:xlsx|csv)$/i;
-/** "Gregor Halloran", "12 Baker Street, London", "2025-11-03 08:58"; not the blanks of "张 三" or "189 7710 2836". */
+/** 1.4 元, 2024 年 3 月 5 日, 189 7710 2836 */
+const BLANK_AT_DIGIT = /(?<=\d)[ \u00a0]+(?=\S)|(?<=\S)[ \u00a0]+(?=\d)/;
+/** "Gregor Halloran", "12 Baker Street, London", "2025-11-03 08:58"; not the blanks of "张 三". */
 const LATIN_WORD_OR_TIME = /\p{Script=Latin}{2}|\d:\d/u;
 const BLANK_BETWEEN_WORDS = /(?<=[!-~\p{Script=Latin}])[ \u00a0]+(?=[!-~\p{Script=Latin}])/u;
 /** 13812345678⏎0571-88001234 */
@@ -205,12 +207,16 @@ const writtenFormOf = ({ original, before, after, sourceFile }: FormPlace): Writ
 });
 
 /**
- * In Chinese, white space within a name is an accident of the layout. Foreign words are unreadable without it. In a cell,
- * somebody has typed it.
+ * In Chinese, white space within a name is an accident of the layout. Foreign words are unreadable without it, and beside
+ * figures or in a cell somebody has typed it.
  */
 function restoredForm(original: string): string {
   const between = LATIN_WORD_OR_TIME.test(original) ? BLANK_BETWEEN_WORDS : BETWEEN_PHONES;
-  return original.split(between).map(removeEntityTextSpaces).join(' ');
+  return original
+    .split(BLANK_AT_DIGIT)
+    .flatMap((part) => part.split(between))
+    .map(removeEntityTextSpaces)
+    .join(' ');
 }
 
 function chooseOriginals(table: PseudonymMappingTable): Map<string, string> {

@@ -78,6 +78,8 @@ export interface PseudonymMappingTable {
   numberCells?: Record<string, string[]>;
   /** In the same way, where the links under pseudonyms led: https://a.example/, #名单!A1 */
   cellLinks?: Record<string, Record<string, string>>;
+  /** Only while a document of a project is restored: what left with others, and stays in it. */
+  foreignTokens?: string[];
 }
 
 export class PseudonymMappingStoreError extends CodedError<

@@ -7,6 +7,7 @@ import {
   isSideInCourt,
   roleInToken,
 } from '#renderer/review/model/pseudonyms/parties/role-terms.ts';
+import { roleToken } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import { generatePseudonymTokens, rolesOf } from '#renderer/review/model/pseudonyms/token-generator.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { roleAliasSettingsOf } from '#renderer/review/policy/export-policy.ts';
@@ -47,6 +48,30 @@ export function dropForeignRoles(
   giveNewTokens(project, outdated, [...outdated].map(entityOf), { materialRoute });
   const named = live.filter((entity) => newRoles.has(entityPseudonymKey(entity)));
   giveNewTokens(project, newRoles, named, { materialRoute, documentText });
+}
+
+/**
+ * 【乙方某公司】 reads like a name for any of them where others are 【乙方某公司二】 and 【乙方某公司三】. Whoever was the only one
+ * becomes the first.
+ */
+export function numberFirstParties(project: ProjectPseudonyms): void {
+  const { batchState, tokenHolders, defaultMapping } = project;
+  const { numberingOverride } = roleAliasSettingsOf(project.profile());
+  const ownersOf = (token: string) => tokenHolders.keysOf(token).map((key) => canonicalKeyOf(project, key));
+  for (const [label, last] of batchState.codeCounters) {
+    const only = roleToken(label, 1, 1, 'cn');
+    const owner = ownersOf(only).find((key) => defaultMapping.get(key) === only);
+    if (last < 2 || owner === undefined || changeableRoleOf(project, owner) === null) continue;
+    const numbering = numberingOverride ?? (typeOfKey(owner) === 'org_name' ? 'cn' : 'heavenly');
+    const numbered = Array.from({ length: last }, (_, index) => roleToken(label, index + 1, last, numbering));
+    const isOther = (token: string) => ownersOf(token).some((key) => key !== owner);
+    const [first, ...others] = numbered;
+    if (batchState.takenTokens.has(first) || !others.some(isOther)) continue;
+    defaultMapping.set(owner, first);
+    batchState.assignedTokens.set(owner, first);
+    batchState.takenTokens.add(first);
+    refreshTokens(project, owner);
+  }
 }
 
 const entityOf = (key: string): IncomingEntity => ({ type: typeOfKey(key), text: textOfKey(key) });

@@ -279,6 +279,25 @@ describe('registration', () => {
     ]);
   });
 
+  test('of several parties the first has a number too, unless it has left without', () => {
+    const sellers = ['上海恒锐贸易有限公司', '杭州晨曦纺织有限公司', '宁波瑞丰塑料有限公司'];
+    const registerContract = (id: string, seller: string, issued?: [string, string][]) => {
+      const entities = [{ type: 'org_name', text: seller, startOffset: 3 }];
+      project.registerFileEntities(id, id, entities, { documentText: `乙方：${seller}`, issued });
+    };
+    const tokens = () => sellers.map((seller) => project.sharedMapping.get(`org_name:${seller}`));
+    for (const id of ['d1', 'd2']) registerContract(id, sellers[0]);
+    expect(tokens()[0]).toBe('【乙方某公司】');
+    for (const [index, seller] of sellers.entries()) registerContract(`s${index}`, seller);
+    expect(tokens()).toEqual(['【乙方某公司一】', '【乙方某公司二】', '【乙方某公司三】']);
+
+    project.reset();
+    registerContract('d1', sellers[0]);
+    registerContract('d1', sellers[0], [[`org_name:${sellers[0]}`, '【乙方某公司】']]);
+    for (const [index, seller] of sellers.entries()) registerContract(`s${index}`, seller);
+    expect(tokens()).toEqual(['【乙方某公司】', '【乙方某公司二】', '【乙方某公司三】']);
+  });
+
   test('what an older review took for the full name gives way to the real one', () => {
     project.applySnapshot({
       ...project.toSnapshot(),

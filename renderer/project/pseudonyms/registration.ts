@@ -15,7 +15,7 @@ import { spellingOfKey } from '#shared/entities/spelling.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type DocumentContext, documentFullKeys, followsText, proposeTokens } from './document-keys.ts';
 import { joinGroups, leaveGroup, moveGroup } from './groups.ts';
-import { dropForeignRoles } from './party-roles.ts';
+import { dropForeignRoles, numberFirstParties } from './party-roles.ts';
 import {
   addConsumers,
   canonicalKeyOf,
@@ -232,6 +232,7 @@ export function registerDocument(
   project.fileRegistrations.set(documentId, { fileName, counts, fullKeys });
   placeShortNames(project, [...counts.keys(), ...gone]);
   dropForeignRoles(project, live, fullKeys, context);
+  numberFirstParties(project);
   hideNameParts(
     project,
     [...counts.keys()].filter((key) => !previous?.counts.has(key)),

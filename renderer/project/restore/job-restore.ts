@@ -51,6 +51,7 @@ export function destinationOf(job: () => AiCollabJobView): RestoreDestination {
       const name = baseName(path);
       return (FROZEN_NAME.test(name) && job().pendingRestore?.suggestedName) || name;
     },
+    isReport: () => job().scope === 'batch',
   };
 }
 

@@ -22,6 +22,8 @@ export interface RestoreDestination {
   folder(): string | undefined;
   /** What a document is called in front of the user. */
   nameOf(path: string): string;
+  /** The documents tell of the whole batch of the job. */
+  isReport(): boolean;
 }
 
 /** The three steps: documents, table, run. */
@@ -211,6 +213,7 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
         inputPath,
         ...(outputPath && { outputPath }),
         preserveExistingOutput: destination !== undefined,
+        ...(destination?.isReport() && { isReport: true }),
       }),
     );
   }

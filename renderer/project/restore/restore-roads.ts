@@ -40,7 +40,12 @@ interface Access {
 interface RestoreRoad {
   /** Without an output path the user is asked. */
   one(
-    request: Access & { inputPath: string; outputPath?: string; preserveExistingOutput: boolean },
+    request: Access & {
+      inputPath: string;
+      outputPath?: string;
+      preserveExistingOutput: boolean;
+      isReport?: boolean;
+    },
   ): Promise<OneAnswer>;
   batch(request: Access & { inputPaths: string[]; outputDir: string }): Promise<BatchAnswer>;
 }

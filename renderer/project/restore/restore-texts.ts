@@ -93,8 +93,8 @@ export function unrestoredNotice(result: RestoredFile | RestoredBatch): string {
   if (parts.length === 0) return '';
   // Written by hand into an address, a name would go where we have not let it go.
   const reason = removedContentNotice(result)
-    ? '网址等处的假名请勿改回，以免真实信息外传。其余不在假名表中，或写法已被改动，请在文件中核对后手动改回。'
-    : '假名表中没有这些假名，或其写法已被改动。请在文件中核对后手动改回。';
+    ? '网址等处的假名请勿改回，以免真实信息外传。其余不在假名表中，或属于同批的其他文档，或写法已被改动，请在文件中核对后手动改回。'
+    : '假名表中没有这些假名，或它们属于同批的其他文档，或其写法已被改动。请在文件中核对后手动改回。';
   return `未还原：${parts.join('；')}。${reason}`;
 }
 
