@@ -148,7 +148,6 @@ test('a text PDF leaves masked as it was previewed, on a cropped page and on a r
   await user.presses('脱敏设置并预览');
   const masks = [await previewedMasks(1), await previewedMasks(2)];
   await user.presses('脱敏导出');
-  await user.presses('仅遮盖敏感内容');
   app.dialogs.answer([folder]);
   await user.presses('确认导出');
   await user.setsPassword(PASSWORD);
@@ -200,7 +199,6 @@ test('a scan is turned, saved and opened again with its boxes and its recognised
 
   const masked = pathOf('扫描_已脱敏.pdf');
   await user.presses('脱敏导出');
-  await user.presses('仅遮盖敏感内容');
   await user.presses('混合脱敏 · PDF 文档');
   app.dialogs.answer([masked]);
   await user.presses('确认导出');

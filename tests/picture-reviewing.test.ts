@@ -160,7 +160,10 @@ test('its boxes leave as labels, and the review is still there afterwards', asyn
     readFileSync(pathOf('home/Tavrin标注数据/datasets/images/labels/收据.json'), 'utf8'),
   );
   expect(labels.imageSize).toEqual(SIZE);
-  expect(JSON.parse(readFileSync(pathOf('收据.json'), 'utf8')).bboxes).toHaveLength(3);
+  // Beside the picture lies what it says, and nowhere else.
+  const { bboxes } = JSON.parse(readFileSync(pathOf('收据.json'), 'utf8'));
+  expect(bboxes).toContainEqual(expect.objectContaining({ text: '降价方案', shape: 'rect' }));
+  expect(JSON.stringify(labels)).not.toContain('降价方案');
 });
 
 test('it is saved and opened again, and leaves masked as it was previewed', async () => {
@@ -181,7 +184,6 @@ test('it is saved and opened again, and leaves masked as it was previewed', asyn
   expect(rounded(await boxesOf('.entity-mask'))).toEqual(rounded(masks));
 
   await user.presses('脱敏导出');
-  await user.presses('仅遮盖敏感内容');
   app.dialogs.answer([folder]);
   await user.presses('确认导出');
   await user.sees('导出成功');

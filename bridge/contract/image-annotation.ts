@@ -2,6 +2,9 @@ import type { Rect } from '#shared/geometry/boxes.ts';
 import type { Failure } from './envelope.ts';
 
 export interface AnnotatedBox extends Rect {
+  id?: string;
+  text?: string;
+  shape?: string;
   type?: string;
   confidence?: number;
   source?: string;

@@ -170,8 +170,12 @@ test('the export options start afresh at each opening and need an output', async
   expect(await count(page, 'footer button:disabled')).toBe(1);
   await page.click('::-p-text(同时导出 Markdown)');
   await press(page, '确认导出');
+  await setProps({ visible: false });
+  await setProps({ visible: true, shownMode: 'custom_pseudonym' });
+  await press(page, '确认导出');
   expect(await emitted('confirm')).toMatchObject([
     [{ exportMode: 'custom_pseudonym', pseudonymTableName: '甲案' }],
     [{ exportMode: 'default_star', redact: false, exportMarkdown: true, retainSourceWatermarks: false }],
+    [{ exportMode: 'custom_pseudonym', redact: true, redactPseudo: true }],
   ]);
 });

@@ -47,7 +47,7 @@ export function openingSelection(offer: ExportOptionsOffer): ExportOptionsSelect
     tableOutput: offer.initialTableOutput ?? offer.tableFormat ?? 'xlsx',
     retainSourceWatermarks: false,
     exportMode: offer.shownMode,
-    redact: !isPseudonymous || (offer.initialRedact ?? false),
+    redact: !isPseudonymous || (offer.initialRedact ?? true),
     redactPseudo: isPseudonymous && isPainted(offer.mode),
     exportDocx: offer.mode === 'pdf' && (offer.initialExportDocx ?? false),
     exportMarkdown: offer.initialExportMarkdown ?? false,

@@ -4,6 +4,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { boxesOnPages } from '#renderer/review/pages/findings/page-entity.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
+import { maskShapeOf } from '#shared/geometry/mask-geometry.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 
 export const ANNOTATION_ROUTE = 'image-annotation';
@@ -22,11 +23,13 @@ declare global {
 }
 
 function annotatedBoxesOf(entity: ReviewEntity): AnnotatedBox[] {
+  const { id, text } = entity;
   const type = entity.type === 'manual' ? 'other' : entity.type;
   const source = isUserAddedEntity(entity) ? 'manual' : 'system';
   return boxesOnPages(entity).map((box) => {
     const [x, y, width, height] = [box.x, box.y, box.width, box.height].map(Math.round);
-    return { type, source, confidence: entity.score, x, y, width, height };
+    const shape = maskShapeOf(box, entity.meta);
+    return { id, type, text, source, confidence: entity.score, shape, x, y, width, height };
   });
 }
 

@@ -145,7 +145,12 @@ describe('one document', () => {
   });
 
   test.each([
-    ['合同.pdf', { redactPseudo: false }, '/out/合同_假名化文本.md', expect.stringMatching(/^【张/)],
+    [
+      '合同.pdf',
+      { redact: false, redactPseudo: false },
+      '/out/合同_假名化文本.md',
+      expect.stringMatching(/^【张/),
+    ],
     ['合同.docx', {}, '/out/密.md', expect.stringMatching(/^【张/)],
   ])('Markdown of %s with %o follows the review', async (name, choice, path, masked) => {
     const { page, items } = start([name], {}, FINDINGS.slice(0, 1));

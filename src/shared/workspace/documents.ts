@@ -153,6 +153,9 @@ interface PdfExportState extends VisualExportState<'pdf'> {
 type ImageExportState = VisualExportState<'image'>;
 
 interface MarkdownExportState extends ExportState<'markdown'> {
+  /** Older files only have the mode, which says both. */
+  pseudonym?: boolean;
+  fullMask?: boolean;
   sourceExtension: (typeof MARKDOWN_EXTENSIONS)[number];
 }
 

@@ -80,6 +80,8 @@ export interface ImageReviewBox extends Reviewed, Rect {
   shape?: string;
   /** The parts of a finding that takes several boxes. */
   bboxes?: Rect[];
+  /** In older files, whose boxes have no `meta`: the unit of an amount, and the words around it. */
+  amountFuzzMeta?: Fields;
 }
 
 export interface MarkdownReviewEntity extends ReviewEntity {

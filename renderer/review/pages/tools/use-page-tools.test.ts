@@ -328,7 +328,7 @@ test('a box goes to the same place of every page that fits and is not masked the
   expect(listed()).toEqual(before);
 });
 
-test('amounts of a region: deleted ones come back, each gets its whole box, a retry shares the undo', async () => {
+test('amounts of a region: deleted ones come back alone, each gets its whole box, a retry shares the undo', async () => {
   const { tools, findings, page, listed } = open([
     finding('100元', box(1, 100), 'contract_amount'),
     finding('章', box(1, 200, 20), 'seal'),
@@ -342,8 +342,7 @@ test('amounts of a region: deleted ones come back, each gets its whole box, a re
     source: 'crop',
     precise,
   });
-  async function answers(precise: boolean): Promise<void> {
-    const candidates = [candidate('100元', 100), candidate('200元', 200), candidate('300元', 300, precise)];
+  async function answers(...candidates: RegionAmountCandidate[]): Promise<void> {
     const result = { pageNumber: 1, pageWidth: 600, pageHeight: 800, candidates, usedCropOcr: true };
     (await page.next('pdf-review:region-amounts')).answer({ success: true, result });
     await expect.poll(() => tools.amounts.phase.value).toBe('done');
@@ -352,15 +351,22 @@ test('amounts of a region: deleted ones come back, each gets its whole box, a re
   tools.onBoxDrawn(drawn(1, 100));
   void tools.amounts.recognize();
   (await page.next('pdf-review:region-amounts')).answer({ success: false, code: 'SOURCE_UNAVAILABLE' });
-  await answers(false);
+  const [deleted, other] = [candidate('100元', 100), candidate('200元', 200)];
+  await answers(deleted, other, candidate('300元', 300, false));
   expect(page.calls('pdf-review:region-amounts').map(({ pdfBuffer }) => !!pdfBuffer)).toEqual([false, true]);
   expect(tools.amounts.failure.value).toEqual({ code: 'TEXT_UNLOCATED', retried: false });
   expect(findings.entities.value.at(-1)?.meta.bboxes).toMatchObject([{ x: 100, width: 60 }]);
   void tools.amounts.recognize();
-  await answers(true);
-  expect(listed()).toEqual(['100元 1:100', '200元 1:200', '300元 1:300', '章 1:200']);
+  await answers(deleted, other);
+  expect(listed()).toEqual(['200元 1:200', '章 1:200']);
   tools.amounts.undo();
   expect(listed()).toEqual(['章 1:200']);
+
+  tools.startRegionAmounts();
+  tools.onBoxDrawn(drawn(1, 100));
+  void tools.amounts.recognize();
+  await answers(deleted);
+  expect(listed()).toEqual(['100元 1:100', '章 1:200']);
 });
 
 test.each([

@@ -148,7 +148,7 @@ export function madeOnce<Form>(make: (entity: ReviewEntity) => Form): (entity: R
 
 export function restoredEntity(stored: StoredEntity): Omit<ReviewEntity, 'startOffset' | 'endOffset'> {
   const { id, type, text, masked, deleted, userAdded, hiddenByType, reviewTypeAdded, reviewState } = stored;
-  const status = reviewState?.status ?? (deleted ? 'rejected' : 'pending');
+  const status = reviewState?.status ?? (deleted ? 'rejected' : userAdded ? 'user_added' : 'pending');
   const ocrTextCorrection = stored.ocrTextCorrection as ReviewEntity['ocrTextCorrection'];
   const meta: ReviewEntity['meta'] = {
     normalizedText: stored.normalizedText,

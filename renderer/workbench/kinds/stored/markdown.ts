@@ -165,7 +165,14 @@ export function buildMarkdownWorkspaceDocument(
       ...(sidecar && { markdownSourceSidecar: sidecar }),
     },
     review,
-    exportState: { kind: 'markdown', mode, pseudonymTableName, sourceExtension },
+    exportState: {
+      kind: 'markdown',
+      mode,
+      pseudonym: draft.enablePseudonymization,
+      fullMask: mode === 'full_star',
+      pseudonymTableName,
+      sourceExtension,
+    },
   };
 }
 

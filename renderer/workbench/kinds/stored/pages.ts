@@ -287,10 +287,13 @@ function entityOfImageBox(box: ImageReviewBox, deleted: boolean): ReviewEntity {
     height,
     shape,
     bboxes = [{ x, y, width, height, shape }],
+    amountFuzzMeta,
+    meta = { ...amountFuzzMeta, ...(box.userAdded && { manual: true }) },
     ...stored
   } = box;
   return restoredPageEntity({
     ...stored,
+    meta,
     type: entityType,
     deleted,
     pageNumber: 1,

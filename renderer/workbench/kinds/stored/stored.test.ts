@@ -6,7 +6,7 @@ import { hideEntityByType } from '#renderer/review/model/decisions/type-visibili
 import { emptyOrgExemptionOverrides } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { withAdjustedBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
-import { asRejected } from '#renderer/review/screen/review-state.ts';
+import { asRejected, reviewStatusOf } from '#renderer/review/screen/review-state.ts';
 import { manualPictureFinding } from '#renderer/views/document-review/docx-preview/manual-region.ts';
 import { entitiesFrom } from '#renderer/views/document-review/findings/entity-list.ts';
 import { serializeMarkdownEntity } from '#renderer/views/document-review/findings/markdown-entity.ts';
@@ -21,6 +21,7 @@ import {
   findingsDraftOf,
   type ReviewableKind,
 } from '#renderer/workbench/documents/batch-item.ts';
+import { modeSettingsOf } from '#renderer/workbench/documents/export-modes.ts';
 import { buildExportPlan } from '#renderer/workbench/kinds/export/export-plan.ts';
 import { leavesWithMarkdown, setMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import { countSensitiveEntities, getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
@@ -29,8 +30,10 @@ import { cloneJson } from '#shared/clone-json.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
-import { isHiddenByType } from '#shared/workspace/finding-origin.ts';
+import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
+import { isHiddenByType, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { validateDocumentV2 } from '#shared/workspace/validate-document-v2.ts';
+import { pictureDocument } from '#tests/helpers/documents/review-documents.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../document-kinds.ts';
 
@@ -250,6 +253,25 @@ describe('a stored document', () => {
     expect(leftBy(await savedAndOpened(item))).toEqual(leftBy(item));
   });
 
+  test('from an older file keeps what a picture said of its boxes, however often it is saved', async () => {
+    startPage();
+    const stored = pictureDocument('收据');
+    const [box] = stored.review.activeBBoxes;
+    const context = { unit: '万元', amountFuzzContextBefore: '不超过', amountFuzzContextAfter: '。' };
+    const drawn = { ...box, userAdded: true, amountFuzzMeta: context };
+    const review = { ...stored.review, activeBBoxes: [drawn], deletedBBoxes: [{ ...drawn, id: 'c' }] };
+    let item = createBatchItem({ name: '收据.png', size: 1, type: '.png' }, 'image');
+    const older = { ...stored, review } as unknown as WorkspaceDocument;
+    Object.assign(item, await textKindOf(item).fromStored(older, async () => Buffer.of(), item));
+    for (let round = 0; round < 2; round++) {
+      const { entities } = findingsDraftOf(item)!;
+      expect(entities).toMatchObject([{ meta: context }, { meta: context, deleted: true }]);
+      expect(entities.map(isUserAddedEntity)).toEqual([true, true]);
+      expect(reviewStatusOf(entities[0])).toBe('user-added');
+      item = await savedAndOpened(item);
+    }
+  });
+
   test('keeps the masks that were drawn into it when it holds only pictures', async () => {
     const item = wordReview();
     const drawn = review(item).filter(({ meta }) => meta.manualRegionOnly);
@@ -278,6 +300,24 @@ describe('a stored document', () => {
     const opened = await savedAndOpened(await savedAndOpened(item));
     expect(review(opened).map(({ text }) => text)).toEqual(['张三与李四', '张三', '李四']);
     expect(countSensitiveEntities(opened)).toBe(1);
+  });
+
+  test.each([
+    ['docx', wordReview],
+    ['markdown', markdownReview],
+  ] as const)('of the kind %s says in its export state how it leaves', (kind, make) => {
+    startPage();
+    const flags = (['custom_pseudonym', 'full_star', 'default_star'] as const).map((mode) => {
+      const item = make();
+      const draft = { ...findingsDraftOf(item)!, ...modeSettingsOf(mode) };
+      const progress = buildRecognitionProgressRecord(item, '2026-01-01T08:00:00.000Z');
+      return textKindOf(item).toStored(item, draft, progress)?.exportState;
+    });
+    expect(flags).toMatchObject([
+      { kind, pseudonym: true, fullMask: false },
+      { kind, pseudonym: false, fullMask: true },
+      { kind, pseudonym: false, fullMask: false },
+    ]);
   });
 
   test('still leaves with the Markdown copy that was chosen for it', async () => {

@@ -6,8 +6,12 @@ import { sourceBoxesOf } from '#renderer/review/pages/geometry/duplicates.ts';
 import { isApproximateFallbackBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import { isMostlySameRect } from '#renderer/review/pages/geometry/rects.ts';
 import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
-import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
+import { sharedRegionShare } from '#shared/pdf/region-amount-rules.ts';
+import { isHiddenByType, isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { manualEntity } from '../manual-entity.ts';
+
+/** Detection may take a currency or a unit more or less; a mask over several amounts was none of them. */
+const SAME_AMOUNT_FROM = 0.5;
 
 function amountEntity(
   { key, text, bbox, confidence, source, precise }: RegionAmountCandidate,
@@ -33,27 +37,43 @@ function amountEntity(
   return { ...entity, id, confidence };
 }
 
-/** What the user frames is wanted, also where he deleted an amount before. */
+/**
+ * An amount that the user has deleted stays out when he frames others with it. When the region holds nothing else that
+ * is new, he means just those.
+ * @param added The ids of what earlier tries at the same region have added.
+ */
 export function evaluateCandidates(
   result: RegionAmountResult,
   entities: readonly IncomingEntity[],
   batchId: string,
+  added: readonly (string | undefined)[],
 ): { additions: IncomingEntity[]; failureCode?: string } {
   const { pageNumber, pageWidth: width, pageHeight: height, candidates } = result;
   const metrics = { [pageNumber]: { width, height } };
-  const active = entities.filter((entity) => !isRejectedEntity(entity) && !isApproximateFallbackBox(entity));
+  const placesOf = (entity: IncomingEntity) =>
+    sourceBoxesOf(entity, metrics).filter((box) => box.pageNumber === pageNumber);
+  const isIn = (known: readonly IncomingEntity[], { bbox, text }: RegionAmountCandidate) =>
+    known.some(
+      (entity) =>
+        normalizeAmountText(entity.original ?? entity.text ?? '') === normalizeAmountText(text) &&
+        placesOf(entity).some((box) => isMostlySameRect(box, bbox)),
+    );
+  const amounts = entities.filter(
+    (entity) => entity.type === 'contract_amount' && !isApproximateFallbackBox(entity),
+  );
+  const active = amounts.filter((entity) => !isRejectedEntity(entity));
+  const before = active.filter(({ id }) => !added.includes(id));
+  const deleted = amounts.filter((entity) => isRejectedEntity(entity) && !isHiddenByType(entity));
+  const deletedPlaces = deleted.flatMap(placesOf);
+  const missing = candidates.filter((candidate) => !isIn(before, candidate));
+  const undecided = missing.filter(
+    ({ bbox }) => !deletedPlaces.some((box) => sharedRegionShare(box, bbox) > SAME_AMOUNT_FROM),
+  );
   const additions: IncomingEntity[] = [];
   const unresolved: RegionAmountCandidate[] = [];
 
-  for (const candidate of candidates) {
-    const { bbox, text } = candidate;
-    const isSame = (entity: IncomingEntity) =>
-      entity.type === 'contract_amount' &&
-      normalizeAmountText(entity.original ?? entity.text ?? '') === normalizeAmountText(text) &&
-      sourceBoxesOf(entity, metrics).some(
-        (box) => box.pageNumber === pageNumber && isMostlySameRect(box, bbox),
-      );
-    if ([...active, ...additions].some(isSame)) continue;
+  for (const candidate of undecided.length > 0 ? undecided : missing) {
+    if (isIn([...active, ...additions], candidate)) continue;
     if (candidate.reason || !candidate.precise) unresolved.push(candidate);
     else additions.push(amountEntity(candidate, result, batchId));
   }

@@ -91,13 +91,15 @@ export function useRegionAmounts(
 
     let code = answer?.success ? undefined : safeRegionAmountFailureCode(answer?.code);
     if (answer?.success) {
+      const added = history.value.at(-1) ?? [];
       const { additions, failureCode } = evaluateCandidates(
         answer.result,
         findings.entities.value,
         `pdf-region-${id}`,
+        added,
       );
       const ids = findings.add(additions).map((entity) => entity.id);
-      history.value = [...history.value.slice(0, -1), [...(history.value.at(-1) ?? []), ...ids]];
+      history.value = [...history.value.slice(0, -1), [...added, ...ids]];
       code = failureCode ? safeRegionAmountFailureCode(failureCode) : undefined;
       if (ids.length > 0) notify(`已添加 ${ids.length} 处敏感信息`);
       else if (!code) notify('选区内的金额已处理，未新增敏感信息');
