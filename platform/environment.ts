@@ -27,7 +27,7 @@ const DEVELOPERS = {
   NER_CN_DISABLE_V3:
     'set: the older name model; the process of the model sets it too, when the new one finds nothing',
 
-  MORVEK_PDF_PIPELINE: '"legacy": the old road for PDF files',
+  MORVEK_PDF_PIPELINE: '"legacy": the old road for PDF files, which finds nothing on huge scanned pages',
   MORVEK_PDF_CANONICAL: '"off": pages of a PDF are not assembled anew',
   MORVEK_BLOCK_REFINE:
     'which findings get exact boxes where an engine reads paragraphs: "off", "entities" or "all"',
@@ -46,7 +46,7 @@ const DEVELOPERS = {
 
   MORVEK_FACE_MODEL: 'the file of another model for faces',
   MORVEK_SIG_MODEL: 'the file of another model for signatures and seals',
-  MORVEK_SEAL_RULES: '"1": seals are found by rules, without the model',
+  MORVEK_SEAL_RULES: '"1": seals are found by rules, without the model; they miss black and cut ones',
   MORVEK_SEAL_REVIEW_BAND: '"0": what only may be a seal is not shown',
   // From here on numbers: the limits of the search for seals and signatures.
   MORVEK_SEAL_MODEL_THRESHOLD: 'how sure the model must be of a seal',
@@ -99,7 +99,7 @@ const EVERYONES = {
   MORVEK_OCR_ENGINE: '"onnx"; with any other value an installed copy reads no pictures, and says so',
   MORVEK_OCR_ONNX_MODEL_DIR: 'the folder of the models of the built-in engine, before the packaged ones',
   MORVEK_OCR_ONNX_THREADS: 'how many threads the built-in text recognition uses',
-  MVK_OCR_PERF_TIER: '"low", "mid" or "high": how many threads and pages text recognition takes at once',
+  MVK_OCR_PERF_TIER: '"low", "mid" or "high": how many threads text recognition takes',
   MVK_OCR_RESOURCE_TIER:
     '"low", "standard" or "high": how strong this machine is; nothing asks for it so far',
   MORVEK_SIGNATURE_REVIEW_BAND: '"1": what only may be a signature is shown too',

@@ -7,10 +7,22 @@ import { readFileSync, writeFileSync } from 'node:fs';
 const ALL = ['win', 'mac-x64', 'mac-arm64', 'linux'];
 const VISUAL = 'support/models/visual-sensitive-v1';
 
+/** @type {[id: string, path: string, leastBytes: number][]} */
+const OCR_MODELS = [
+  ['ocr-onnx-det', 'ch_PP-OCRv4_det_infer.onnx', 1_000_000],
+  ['ocr-onnx-rec', 'ch_PP-OCRv4_rec_infer.onnx', 1_000_000],
+  ['ocr-onnx-charset', 'ppocr_keys_v1.txt', 1_024],
+  ['ocr-onnx-cls', 'ch_ppocr_mobile_v2.0_cls_infer.onnx', 500_000],
+];
+
 /**
  * Files that a damaged installation can lose. "exact" takes size and digest from the file as it is now; a number
- * is the least size in bytes. "app-files" is the folder that holds the program and its packages.
- * @type {{ id: string, path: string, contract: 'exact' | 'present' | number, platforms?: string[], location?: string }[]}
+ * is the least size in bytes. "app-files" is the folder that holds the program and its packages, "app-root" that of the
+ * built programs, "ocr-models" the package with the models of the text recognition.
+ * @type {{
+ *   id: string, path: string, contract: 'exact' | 'present' | number, platforms?: string[], location?: string,
+ *   groupId?: string
+ * }[]}
  */
 const ASSETS = [
   { id: 'ner-cn-v3-int8pc', path: 'support/models/ner-cn-v3/model_int8pc.onnx', contract: 'exact' },
@@ -19,6 +31,26 @@ const ASSETS = [
   { id: 'visual-face-yunet', path: `${VISUAL}/face_yunet.onnx`, contract: 'exact' },
   { id: 'visual-signature-seal', path: `${VISUAL}/rtdetr_signature.onnx`, contract: 'exact' },
   { id: 'visual-model-metadata', path: `${VISUAL}/model_metadata.json`, contract: 'present' },
+  {
+    id: 'ocr-script-onnx',
+    path: 'scripts/ocr/ocr_onnx.js',
+    contract: 10_240,
+    location: 'app-root',
+    groupId: 'ocr',
+  },
+  ...OCR_MODELS.map(([id, path, contract]) => ({
+    id,
+    path,
+    contract,
+    location: 'ocr-models',
+    groupId: 'ocr',
+  })),
+  {
+    id: 'docx-script-redact',
+    path: 'scripts/docx/redact_docx_inplace.js',
+    contract: 10_240,
+    location: 'app-root',
+  },
   {
     id: 'model-runtime-win-x64',
     path: 'node_modules/onnxruntime-node/bin/napi-v6/win32/x64/onnxruntime_binding.node',
@@ -55,6 +87,7 @@ const manifest = {
     package: { location: asset.location ?? 'resources', path: asset.path },
     contract: contractOf(asset),
     severity: 'blocker',
+    groupId: asset.groupId,
   })),
 };
 

@@ -91,12 +91,16 @@ export function removeWorkOf(
   return removeWork((owner) => owner === endedRun, endPrograms, parent);
 }
 
+export function isCaseMaterial(path: string): boolean {
+  return resolve(path).split(sep).includes(PROTECTED_FOLDER);
+}
+
 async function removeWork(
   isLeft: (owner: number, folder: string) => boolean | Promise<boolean>,
   endPrograms: EndPrograms,
   parent: string,
 ): Promise<number> {
-  if (resolve(parent).split(sep).includes(PROTECTED_FOLDER)) return 0;
+  if (isCaseMaterial(parent)) return 0;
   const removed = await Promise.all(
     (await readdir(parent).catch(() => [])).map(async (name) => {
       const folder = join(resolve(parent), name);

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { packagedOcrModelFolder } from '#main/base/ocr-models.ts';
 import { collectAssetAlert, type PackagedAsset, runPackagedAssetSelfCheck } from './asset-check.ts';
 
 let folder: string;
@@ -82,9 +83,16 @@ it('warns about what the user has to reinstall, the text recognition first', asy
   expect(collectAssetAlert(harmless)).toBeUndefined();
 });
 
-it.each(['win', 'mac-arm64'])('fits the files that this copy would ship (%s)', async (platform) => {
+it.each(['win', 'mac-arm64', 'linux'])('fits the files that this copy would ship (%s)', async (platform) => {
   const manifest = join(process.cwd(), 'config', 'packaged-assets.manifest.json');
-  const result = await runPackagedAssetSelfCheck(manifest, platform, () => process.cwd());
+  const folders = { 'app-root': process.env.MORVEK_DIST, 'ocr-models': packagedOcrModelFolder() };
+  const folderOf = (location: string) => folders[location as keyof typeof folders] ?? process.cwd();
+  const result = await runPackagedAssetSelfCheck(manifest, platform, folderOf);
   expect(result.failures).toEqual([]);
-  expect(result.checked).toBeGreaterThan(3);
+  expect(result.checked).toBeGreaterThan(9);
+  // Text recognition with models from elsewhere doesn't miss the packaged ones.
+  const withOthers = await runPackagedAssetSelfCheck(manifest, platform, (location) =>
+    location === 'ocr-models' ? undefined : folderOf(location),
+  );
+  expect([withOthers.failures, withOthers.checked]).toEqual([[], result.checked - 4]);
 });

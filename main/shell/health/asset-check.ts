@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { findOcrModelFolder, packagedOcrModelFolder } from '#main/base/ocr-models.ts';
 import { getAppRoot, getConfigPath } from '#main/base/paths.ts';
 import { hashFile } from '#main/base/sha256.ts';
 import { app } from '#platform/app.ts';
@@ -118,11 +119,12 @@ async function judge(asset: PackagedAsset, path: string, metadataRoot: string): 
     : { status: 'sha256', detail: `${path} sha256 不符` };
 }
 
+/** @param baseFolder Gives none for files that this installation doesn't use. */
 export async function runPackagedAssetSelfCheck(
   manifestPath: string,
   platform: string,
-  baseFolder: (location: string) => string,
-  metadataRoot = baseFolder('resources'),
+  baseFolder: (location: string) => string | undefined,
+  metadataRoot = baseFolder('resources') ?? '',
 ): Promise<AssetCheckResult> {
   const { assets } = await loadPackagedAssetManifest(manifestPath);
   const results: AssetResult[] = [];
@@ -133,9 +135,11 @@ export async function runPackagedAssetSelfCheck(
       skipped.push({ id, platforms });
       continue;
     }
-    const verdict: Verdict = asset.package
-      ? await judge(asset, join(baseFolder(asset.package.location), asset.package.path), metadataRoot)
-      : { status: 'side-na' };
+    const folder = asset.package && baseFolder(asset.package.location);
+    const verdict: Verdict =
+      asset.package && folder !== undefined
+        ? await judge(asset, join(folder, asset.package.path), metadataRoot)
+        : { status: 'side-na' };
     results.push({ id, severity, groupId, ...verdict });
   }
   const problems = results.filter(({ status }) => status !== 'ok' && status !== 'side-na');
@@ -181,19 +185,26 @@ function packagesHome(folder: string): string {
   return parent === folder || existsSync(join(folder, 'node_modules')) ? folder : packagesHome(parent);
 }
 
+/** None where other models are in use: then nobody misses these. */
+function ocrModelFolder(): string | undefined {
+  const packaged = packagedOcrModelFolder() ?? packagesHome(buildFolder());
+  return (findOcrModelFolder() ?? packaged) === packaged ? packaged : undefined;
+}
+
 /** The user's run only: a development run has what its folder has. */
 export async function runStartupAssetSelfCheck(): Promise<AssetCheckResult | undefined> {
   const { resourcesPath } = app;
   if (!app.isPackaged || !resourcesPath) return undefined;
-  const folders: Record<string, string> = {
+  const folders: Record<string, string | undefined> = {
     resources: resourcesPath,
     'app-root': buildFolder(),
     'app-files': packagesHome(buildFolder()),
+    'ocr-models': ocrModelFolder(),
   };
   const result = await runPackagedAssetSelfCheck(
     getConfigPath('packaged-assets.manifest.json'),
     platformLine(),
-    (location) => folders[location] ?? getAppRoot(),
+    (location) => (location in folders ? folders[location] : getAppRoot()),
   );
   const alert = collectAssetAlert(result);
   if (alert) {

@@ -1,26 +1,45 @@
-import { mkdirSync, readdirSync, utimesSync } from 'node:fs';
+import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { runHousekeeping } from './housekeeping.ts';
 
-test('what earlier versions left goes as well', async () => {
-  const [userData, temporary] = [await temporaryFolder(), await temporaryFolder()];
+const FORMER = [
+  '.morvek-cache',
+  'morvek-docx-img-1767225600000',
+  'morvek-source-registry',
+  'morvek-table-4711-a1B2c3',
+  'tavrix-pdf-ocr-a1B2c3',
+];
+
+/** What a start leaves of these, which are all old. */
+async function startAmong(temporary: string, folders: string[], files: string[] = []): Promise<string[]> {
+  for (const name of folders) mkdirSync(join(temporary, name), { recursive: true });
+  for (const name of files) writeFileSync(join(temporary, name), '');
+  for (const name of [...folders, ...files]) utimesSync(join(temporary, name), 1, 1);
+  const userData = await temporaryFolder();
   setUserDataPath(userData);
+  mkdirSync(join(userData, 'docx-cache', 'a.docx'), { recursive: true });
   vi.stubEnv('TMPDIR', temporary);
   onTestFinished(() => void vi.unstubAllEnvs());
-  mkdirSync(join(userData, 'docx-cache', 'a.docx'), { recursive: true });
-  const old = [
-    'morvek-source-registry',
-    'tavrix-pdf-ocr-a1',
-    '.morvek-cache',
-    'somebody-elses',
-    'tavrin-work-1-a',
-  ];
-  for (const name of [...old, 'tavrix-pdf-ocr-b2']) mkdirSync(join(temporary, name));
-  for (const name of old) utimesSync(join(temporary, name), 1, 1);
   await runHousekeeping({ removeWorkOfEndedRuns: async () => 0 });
-  expect(readdirSync(temporary).sort()).toEqual(['somebody-elses', 'tavrin-work-1-a', 'tavrix-pdf-ocr-b2']);
   expect(readdirSync(userData)).toEqual([]);
+  return readdirSync(temporary).sort();
+}
+
+test('what earlier versions left goes as well, and nothing of the user', async () => {
+  const temporary = await temporaryFolder();
+  const young = 'tavrix-pdf-ocr-d4E5f6';
+  mkdirSync(join(temporary, young));
+  const others = ['morvek-会见笔录', 'ocr-tools-a1B2c3', 'somebody-elses', 'tavrin-work-1-a'];
+  const withCase = ['tavrix-tmp/案例', 'tavrix-tmp'];
+  // The first is an attachment that was opened from a mail.
+  const files = ['morvek-会见笔录.docx', 'tavrix-region-a1B2c3'];
+  const left = await startAmong(temporary, [...FORMER, ...others, ...withCase], files);
+  expect(left).toEqual([...others, ...files, 'tavrix-tmp', young].sort());
+});
+
+test('a temporary folder among case material is left alone', async () => {
+  expect(await startAmong(join(await temporaryFolder(), '案例'), FORMER)).toEqual(FORMER);
 });

@@ -6,6 +6,7 @@ import type {
   SoftwareUpdateState,
 } from '#bridge/contract/software-update.ts';
 import type {} from '#bridge/globals.d.ts';
+import { PRODUCT_VERSION } from '../product.ts';
 
 export type UpdateView = 'settings' | 'status' | 'details' | 'ready' | 'whats-new';
 
@@ -30,7 +31,7 @@ export const useSoftwareUpdateStore = defineStore('softwareUpdate', () => {
   const state = ref<SoftwareUpdateState>({
     supported: navigator.userAgent.toLowerCase().includes('windows'),
     configured: false,
-    currentVersion: '0.6.1',
+    currentVersion: PRODUCT_VERSION,
     phase: 'unconfigured',
     preferences: { ...DEFAULT_UPDATE_PREFERENCES },
   });

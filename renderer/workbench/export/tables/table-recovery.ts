@@ -9,6 +9,7 @@ import {
   tableOperationFailureText,
 } from '#renderer/review/model/units/table-operation.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
+import { PRODUCT_VERSION } from '#renderer/shell/product.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
@@ -22,7 +23,6 @@ import { useBatchSettings } from '../settings/batch-settings.ts';
 import { folderOf } from '../write/output-names.ts';
 import { tableExportFailure } from './table-rows.ts';
 
-const VERSION = '0.6.0';
 const NO_RESULT_HELP = '暂时无法取得操作结果，请先检查输出位置，勿重复提交。';
 const NO_CACHE_HELP =
   '在 Excel/WPS 中完成公式计算并保存原件，再作为新文件导入；仅值 XLSX 和 Markdown 同样需要有效的计算结果。';
@@ -31,7 +31,7 @@ const GENERAL_HELP =
 
 async function copyFailure(failure: TableOperationFailure): Promise<void> {
   const answer = await pelno()
-    .clipboard.writeText(tableOperationFailureText(VERSION, '导出', failure))
+    .clipboard.writeText(tableOperationFailureText(PRODUCT_VERSION, '导出', failure))
     .catch(() => null);
   if (answer?.success) showToast('问题信息已复制，不包含表格内容。');
   else showToast(`无法复制，请记录错误编号：${failure.code}`, 'warning');

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { codedError } from '#shared/errors.ts';
+import { version } from '../../../../package.json';
 import { classifyExportFailure } from './export-failure.ts';
 
 const looped = codedError('PDF_RENDER_FAILED', '张建国');
@@ -39,4 +40,14 @@ test.each([
     diagnostic: expect.stringContaining(line),
   });
   expect(failure.diagnostic).not.toContain('张建国');
+});
+
+test.each([
+  ['Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36', 'Windows'],
+  ['Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36', 'macOS'],
+  ['Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36', 'Linux'],
+])('the diagnostic names the version and the system that failed: %s', (userAgent, system) => {
+  vi.stubGlobal('navigator', { userAgent });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  expect(classifyExportFailure(new Error('x')).diagnostic).toContain(`产品：${system} 中文版 ${version}\n`);
 });

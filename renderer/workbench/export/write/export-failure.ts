@@ -1,11 +1,11 @@
 // From whatever an export threw to one text for the user and a diagnostic that holds no word of the document.
 
+import { productText } from '#renderer/shell/product.ts';
 import { codeOf, messageOf } from '#shared/errors.ts';
 import { asGateCode as asErrorCode } from '#shared/export-gate/error-codes.ts';
 import { type Fields, isObject, isOneOf, textOf } from '#shared/unknown-values.ts';
 import { EXPORT_ERROR_MESSAGES, exportErrorText, GENERAL_FAILURE_TEXT } from './failure-texts.ts';
 
-const PRODUCT = 'Windows 中文版 0.6.0';
 const MAX_CAUSES = 5;
 const UNCLASSIFIED_ERROR_CODES: readonly unknown[] = ['UNKNOWN'];
 /** Their own text says better than the table what to do, and where. So does that of every code which the table lacks. */
@@ -62,7 +62,7 @@ export function classifyExportFailure(error: unknown): ExportFailure {
   const message = exportErrorText(code);
   const errorType = first.errorType || first.name;
   const lines = [
-    `产品：${PRODUCT}`,
+    `产品：${productText()}`,
     `阶段：${STAGE.exec(textOf(first.exportStage))?.[0] ?? 'export'}`,
     `错误类别：${code}`,
     `原始类别：${rawCode}`,
