@@ -166,6 +166,7 @@ function createPelno(client: BridgeClient) {
       clearRecognitionHold: ask('ai-collab:clear-recognition-hold'),
       prepareExport: ask('ai-collab:prepare-export'),
       releaseExport: ask('ai-collab:release-export'),
+      withdrawCopies: ask('ai-collab:withdraw-copies'),
       setReviewIntent: ask('ai-collab:set-review-intent'),
       restoreCompleted: ask('ai-collab:restore-completed'),
       restoreFailed: ask('ai-collab:restore-failed'),

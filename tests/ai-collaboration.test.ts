@@ -6,6 +6,7 @@ import { extractDocxText } from '#main/aicollab/jobs/docx-text.ts';
 import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
 import { recordGateway, startWithAssistant } from './helpers/assistant.ts';
 import { makeDocx } from './helpers/documents/docx-fixtures.ts';
+import { filesBelow } from './helpers/files-below.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
 
 const PASSWORD = '口令 2026';
@@ -197,12 +198,17 @@ test('what the user corrects in a delivered folder reaches the assistant, also w
   await stage.user.presses('审查保存时间');
   await stage.user.entersPassword(PASSWORD);
   await stage.user.sees('脱敏稿已交付 WorkBuddy');
-  await stage.user.presses('乙函');
-  await stage.user.addsText('汉族');
+  for (const name of ['甲函', '乙函']) {
+    await stage.user.presses(name);
+    await stage.user.addsText('汉族');
+  }
   await stage.user.presses('重新交付给 WorkBuddy');
   await stage.user.sees('更正前的旧稿已删除');
   expect(existsSync(String(slotPath))).toBe(false);
-  const corrected = await stage.assistant.ask('receive_sanitized_document', { job_id: kept });
-  const { exchangePath } = fieldsOf(corrected.sanitizedArtifact);
-  expect(extractDocxText(readFileSync(String(exchangePath)))).not.toContain('汉族');
+  // Not even the copy that has been answered, or the answer itself, can still be read.
+  const exchange = join(stage.app.userData, 'ai-collab', 'exchange');
+  for (const jobId of [returned, kept]) {
+    const copies = filesBelow(join(exchange, String(jobId)));
+    expect(copies.map(({ bytes }) => extractDocxText(bytes).includes('汉族'))).toEqual([false]);
+  }
 });

@@ -62,8 +62,15 @@ export interface AiCollabRequests {
   'ai-collab:clear-recognition-hold'(request: OfJob): AiJobAnswer;
   'ai-collab:prepare-export'(request: OfJob): AiJobAnswer<AiCollabPreparedExport>;
   'ai-collab:release-export'(
-    request: OfJob & { exportPath: string; mappingPath?: string; safeName: string; visualFallback?: boolean },
+    request: OfJob & {
+      exportPath: string;
+      mappingPath?: string;
+      safeName: string;
+      visualFallback?: boolean;
+      reviewPrint?: string;
+    },
   ): AiJobAnswer;
+  'ai-collab:withdraw-copies'(request: OfJob): AiJobAnswer;
   'ai-collab:set-review-intent'(request: OfJob & { intent?: AiReviewIntent }): AiJobAnswer;
   'ai-collab:restore-completed'(request: OfJob & { roundId: string } & RestoreCounts): AiJobAnswer;
   'ai-collab:restore-failed'(request: OfRound): AiJobAnswer;

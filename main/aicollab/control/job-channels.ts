@@ -113,6 +113,7 @@ export function registerJobChannels(
   serve('ai-collab:release-export', (service, { jobId, ...release }) =>
     service.releaseExportFromRenderer(jobId, release),
   );
+  serve('ai-collab:withdraw-copies', (service, { jobId }) => service.withdrawCopiesFromRenderer(jobId));
   serve('ai-collab:finish-batch-export', (service, { jobId, projectMappingPath }) =>
     service.finishBatchExportFromRenderer(jobId, projectMappingPath),
   );

@@ -207,6 +207,7 @@ function pageFields(job: AiCollabJob, round: AiCollabRound | undefined): Partial
     namedSettings: namedSettingsOf(job),
     requestedOutputDirectories: job.requestedOutputDirectories,
     restoredOutputDir: restoredFolderOf(job),
+    reviewPrint: job.reviewPrint,
     ...(entities && { review: { entityCount: entities.length, entities } }),
   };
 }
@@ -251,6 +252,7 @@ export function projectJob(
     requestedOutputDirectories: page.requestedOutputDirectories,
     // After a correction that failed they still show what was corrected.
     sanitizedExports: job.state === 'failed' ? undefined : job.sanitizedExports,
+    reviewPrint: page.reviewPrint,
     sanitizedResult: sanitizedResultOf(round),
     statistics: job.statistics,
     recognitionHold: job.recognitionHold,

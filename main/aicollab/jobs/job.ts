@@ -129,6 +129,8 @@ export interface AiCollabJob {
   sanitizedExports?: AiSanitizedExports;
   /** SHA-256 of these copies as they were written, by path. */
   copyHashes?: Record<string, string>;
+  /** By which the page knows whether the user has corrected the document since. */
+  reviewPrint?: string;
   /** The artifacts from which a report over several documents was built. */
   reportSources?: { jobId: string; artifactId: string }[];
   createdAt: string;

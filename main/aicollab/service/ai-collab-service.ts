@@ -31,6 +31,7 @@ import { finishBatchExportOnce } from './release/batch-export.ts';
 import { withCopies } from './release/former-copies.ts';
 import { prepareExportOnce } from './release/prepared-export.ts';
 import { type ExportRelease, releaseExportOnce } from './release/release-export.ts';
+import { withdrawCopiesOnce } from './release/withdraw-copies.ts';
 import { continueReviewOnce } from './restore/continue-review.ts';
 import { restartPreparationOnce } from './restore/restart-preparation.ts';
 import {
@@ -151,8 +152,11 @@ export class AiCollabService {
   async openTaskFromRenderer(jobId: string): Promise<AiCollabJobView> {
     const job = await this.#desk.store.get(textOf(jobId));
     if (!job) throw new AiCollabError('JOB_NOT_AVAILABLE', '任务不存在');
-    const view = await this.#desk.projectWithDocuments(job, { renderer: true, exchangePath: true });
-    return { ...(await withCopies(view)), takenPseudonyms: await takenPseudonyms(this.#desk, job) };
+    const view = await this.#desk.projectWithDocuments(job, { renderer: true });
+    return {
+      ...(await withCopies(this.#desk, view)),
+      takenPseudonyms: await takenPseudonyms(this.#desk, job),
+    };
   }
 
   listPendingForRenderer(): Promise<AiCollabJobView[]> {
@@ -235,6 +239,10 @@ export class AiCollabService {
 
   releaseExportFromRenderer(jobId: string, release: ExportRelease): Promise<AiCollabJobView> {
     return this.#locked(jobId, releaseExportOnce, release);
+  }
+
+  withdrawCopiesFromRenderer(jobId: string): Promise<AiCollabJobView> {
+    return this.#locked(jobId, withdrawCopiesOnce);
   }
 
   finishBatchExportFromRenderer(jobId: string, projectMappingPath?: string): Promise<AiCollabJobView> {

@@ -25,6 +25,7 @@ import { safeResultName } from '../jobs/result-names.ts';
 import type { JobDesk } from './job-desk.ts';
 import { findFormerCopies } from './release/former-copies.ts';
 import { withdrawExport } from './release/prepared-export.ts';
+import { withdrawCopiesOnce } from './release/withdraw-copies.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
 
 const MAX_OPEN_POINTS = 20;
@@ -158,23 +159,23 @@ export async function failOnce(desk: JobDesk, jobId: string, failureCode: unknow
   delete job.artifact;
   const view = await saved(desk, job);
   await desk.clearFolders(job);
-  const formerCopies = await findFormerCopies(job);
+  const formerCopies = await findFormerCopies(desk, job);
   return { ...view, ...(formerCopies.length > 0 && { formerCopies }) };
 }
 
 export async function cancelOnce(desk: JobDesk, jobId: string): Promise<AiCollabJobView> {
   const isOpen = (state: AiCollabJobState) => !ENDED.includes(state) && state !== 'restoring';
   const job = await jobIn(desk, jobId, isOpen, '该任务当前不能取消');
-  const documents = (await desk.childrenOf(job)).filter(
-    ({ state }) => state !== 'restoring' && state !== 'round_completed',
-  );
-  const cancelled = [job, ...documents];
+  const documents = await desk.childrenOf(job);
+  const answered = documents.filter(({ state }) => state === 'restoring' || state === 'round_completed');
+  const cancelled = [job, ...documents.filter((document) => !answered.includes(document))];
   for (const one of cancelled) one.state = 'cancelled_by_user';
   await desk.saveAll(cancelled);
   for (const one of cancelled) {
     await withdrawExport(desk, one);
     await desk.clearFolders(one);
   }
+  for (const { jobId, artifact } of answered) if (artifact) await withdrawCopiesOnce(desk, jobId);
   return projectJob(job, { renderer: true });
 }
 

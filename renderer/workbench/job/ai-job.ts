@@ -43,6 +43,18 @@ export const isDelivered = ({ status }: AiCollabJobView): boolean => DELIVERED.i
 export const takesCopies = (job: AiCollabJobView): boolean =>
   job.status === 'waiting_for_human_review' || isDelivered(job);
 
+const RETURNED: readonly AiCollabJobState[] = [
+  'validating_ai_result',
+  'waiting_for_restore_approval',
+  'restoring',
+  'restore_failed',
+  'round_completed',
+  'completed',
+];
+
+/** What the assistant has made of its copy stays, whatever becomes of that copy. */
+export const hasReturned = ({ status }: AiCollabJobView): boolean => RETURNED.includes(status);
+
 const BANNER_TEXTS: Partial<Record<AiCollabJobState, string>> = {
   waiting_for_user_file_selection: 'dashboard.aiCollabBannerWaiting',
   waiting_for_human_review: 'dashboard.aiCollabBannerPrivate',

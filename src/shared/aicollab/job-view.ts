@@ -165,6 +165,8 @@ export interface AiCollabJobView {
   /** Page. */
   requestedOutputDirectories?: AiOutputDirectories;
   sanitizedExports?: AiSanitizedExports;
+  /** Page: of what the review masked when these copies were handed over. */
+  reviewPrint?: string;
   /** Page, in the answer to a release, a failure, or whoever opens the task. */
   formerCopies?: AiFormerCopy[];
   /** Page, for whoever opens the task: what stands for somebody else in the conversation's other tasks. */

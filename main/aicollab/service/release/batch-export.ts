@@ -55,7 +55,7 @@ export async function finishBatchExportOnce(
     // What a report over the batch told went with the copies of its documents.
     delete job.artifact;
     await desk.save(job);
-    formerCopies = await findFormerCopies(job);
+    formerCopies = await findFormerCopies(desk, job);
   }
   const view = await desk.projectWithDocuments(job, { renderer: true });
   return { ...view, ...(formerCopies && { formerCopies }) };

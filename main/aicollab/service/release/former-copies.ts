@@ -1,16 +1,31 @@
-// What an earlier release has written into the user's folder. A name that was missed then stands there in the clear,
-// beside the corrected copy. Only what nobody has touched since is taken away, and the user is told of the rest.
-import { access, rm } from 'node:fs/promises';
+// What was handed over before a correction. A name that was missed then stands there in the clear, beside the corrected
+// copy. Only what nobody has touched since is taken away, and the user is told of the rest.
+import { access, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { AiCollabJob } from '#main/aicollab/jobs/job.ts';
 import { hashFile } from '#main/base/sha256.ts';
 import type { AiCollabJobView, AiFormerCopy } from '#shared/aicollab/job-view.ts';
 import { codeOf } from '#shared/errors.ts';
+import type { JobDesk } from '../job-desk.ts';
 
 type WithCopies = Pick<AiCollabJob, 'sanitizedExports' | 'copyHashes'>;
 
 const pathsOf = ({ sanitizedExports = {} }: WithCopies): string[] => [
   ...new Set(Object.values(sanitizedExports)),
 ];
+
+/** What the assistant has made of the copies is work that the user may need. */
+const resultsOf = ({ rounds }: AiCollabJob): string[] =>
+  rounds.flatMap(({ sanitizedOutputPath }) => sanitizedOutputPath ?? []);
+
+/** With the results that it has written, and the copies of earlier rounds. */
+async function exchangeFilesOf(desk: JobDesk, { jobId }: AiCollabJob): Promise<string[]> {
+  const folder = desk.exchangeFolder(jobId);
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => !entry.isDirectory())
+    .map(({ parentPath, name }) => join(parentPath, name));
+}
 
 /** @param own The hash of the copy as it was written, when another one takes its place. */
 async function fateOf(path: string, own?: string): Promise<AiFormerCopy['fate']> {
@@ -34,23 +49,28 @@ export async function removeFormerCopies(former: WithCopies, current: WithCopies
   return copies;
 }
 
+const fatesOf = (paths: readonly string[]): Promise<AiFormerCopy[]> =>
+  Promise.all(paths.map(async (path) => ({ path, fate: await fateOf(path) })));
+
+/** Beside a copy that was corrected. In the exchange area only what the assistant has open can still lie there. */
+export async function findFormerResults(desk: JobDesk, job: AiCollabJob): Promise<AiFormerCopy[]> {
+  const left = (await exchangeFilesOf(desk, job)).filter((path) => path !== job.artifact?.exchangePath);
+  return fatesOf([...resultsOf(job), ...left]);
+}
+
 /** There is no better copy that could take their place. */
-export async function findFormerCopies(job: WithCopies, ...others: string[]): Promise<AiFormerCopy[]> {
-  const copies: AiFormerCopy[] = [];
-  for (const path of [...pathsOf(job), ...others]) copies.push({ path, fate: await fateOf(path) });
-  return copies;
+export async function findFormerCopies(desk: JobDesk, job: AiCollabJob): Promise<AiFormerCopy[]> {
+  return fatesOf([...pathsOf(job), ...resultsOf(job), ...(await exchangeFilesOf(desk, job))]);
 }
 
 /** With the copies that still lie there, for a user who has corrected their documents since. */
-export async function withCopies(view: AiCollabJobView): Promise<AiCollabJobView> {
-  const { sanitizedExports, sanitizedResult, sanitizedArtifact, documents } = view;
-  const others = [sanitizedResult?.outputPath, sanitizedArtifact?.exchangePath].filter(
-    (path) => path !== undefined,
-  );
-  const copies = await findFormerCopies({ sanitizedExports }, ...others);
+export async function withCopies(desk: JobDesk, view: AiCollabJobView): Promise<AiCollabJobView> {
+  const job = await desk.store.get(view.jobId);
+  const copies = job ? await findFormerCopies(desk, job) : [];
+  const { documents } = view;
   return {
     ...view,
     formerCopies: copies.filter(({ fate }) => fate === 'kept'),
-    ...(documents && { documents: await Promise.all(documents.map(withCopies)) }),
+    ...(documents && { documents: await Promise.all(documents.map((each) => withCopies(desk, each))) }),
   };
 }

@@ -9,12 +9,13 @@ import { isOneOf } from '#shared/unknown-values.ts';
 import { factsOf, type JobDesk } from '../job-desk.ts';
 import { makeExchangeFolder } from './exchange-area.ts';
 
-/** A document may be released again until a result for it was accepted. */
+/** A document may be released again until a result for it was accepted, and for a next round once that is restored. */
 export const RELEASABLE_STATES = [
   'waiting_for_human_review',
   'sanitized_artifact_ready',
   'analyzing_by_ai',
   'ai_result_rejected',
+  'round_completed',
 ] as const;
 
 export async function releasableJob(desk: JobDesk, jobId: string): Promise<AiCollabJob> {

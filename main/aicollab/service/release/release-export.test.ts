@@ -91,9 +91,10 @@ test('whoever opens a task learns where its copies lie, and what stands for othe
   const { desk, jobId, job, release, submit, sourcePaths } = await createReview();
   await release();
   const { sanitizedResult } = await submit();
-  const { originalOutputPath, markdownOutputPath } = (await job()).sanitizedExports!;
-  await rm(markdownOutputPath!);
-  const paths = [originalOutputPath, sanitizedResult!.outputPath, (await job()).artifact!.exchangePath];
+  const { sanitizedExports, artifact, rounds } = await job();
+  await rm(sanitizedExports!.markdownOutputPath!);
+  const inExchange = [artifact!.exchangePath, rounds[0]!.slotPath];
+  const paths = [sanitizedExports!.originalOutputPath, sanitizedResult!.outputPath, ...inExchange];
   const service = new AiCollabService({ ...desk, onJobChanged: () => {} });
   expect(await service.openTaskFromRenderer(jobId)).toMatchObject({
     formerCopies: paths.map((path) => ({ path, fate: 'kept' })),

@@ -28,6 +28,8 @@ export interface ExportRelease {
   safeName: string;
   /** The file is the masked PDF or picture, because no text could be made of it. */
   visualFallback?: boolean;
+  /** Of what the review masks in it. */
+  reviewPrint?: string;
 }
 
 const ANY_EXTENSION = /\.[^.]+$/;
@@ -76,7 +78,8 @@ export async function releaseExportOnce(
   }
   const copyHashes = await savedCopies(desk, job, places);
 
-  const binding = { mappingPath, sanitizedExports: copiesOf(places), copyHashes };
+  const { reviewPrint } = release;
+  const binding = { mappingPath, sanitizedExports: copiesOf(places), copyHashes, reviewPrint };
   return releaseBuffer(desk, job, name, bytes, present, {}, binding);
 }
 
@@ -200,6 +203,7 @@ async function releaseVisualFallback(
     mappingPath,
     sanitizedExports: originalOutputPath ? { originalOutputPath } : {},
     copyHashes: { [visualFallbackOutputPath]: sha256(bytes) },
+    reviewPrint: release.reviewPrint,
   };
   const tokenCounts = await countTokensIn(format, bytes, tokens);
   const extras = { fallbackReason: 'markdown_unavailable' } as const;

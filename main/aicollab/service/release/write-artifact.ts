@@ -17,12 +17,12 @@ import type { AiArtifactFormat, AiCollabJobView } from '#shared/aicollab/job-vie
 import type { JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
 import { makeExchangeFolder } from './exchange-area.ts';
-import { removeFormerCopies } from './former-copies.ts';
+import { findFormerResults, removeFormerCopies } from './former-copies.ts';
 
 /** What belongs to one released file. */
 export type ReleaseBinding = Pick<
   AiCollabJob,
-  'mappingPath' | 'sanitizedExports' | 'copyHashes' | 'reportSources'
+  'mappingPath' | 'sanitizedExports' | 'copyHashes' | 'reviewPrint' | 'reportSources'
 >;
 
 export type ArtifactExtras = Pick<AiCollabArtifact, 'fallbackReason' | 'attachments'>;
@@ -74,7 +74,7 @@ export async function releaseBuffer(
   binding: ReleaseBinding = {},
 ): Promise<AiCollabJobView> {
   const format = artifactFormatOf(name);
-  const { sanitizedExports, copyHashes } = job;
+  const { sanitizedExports, copyHashes, reviewPrint } = job;
   job.state = 'building_sanitized_artifact';
   delete job.artifact;
   await desk.save(job);
@@ -93,6 +93,8 @@ export async function releaseBuffer(
   // The user wanted the copies in his own folder, and no assistant waits.
   if (job.state === 'completed') await desk.clearExchange(job);
   const formerCopies = await removeFormerCopies({ sanitizedExports, copyHashes }, job);
+  if (!reviewPrint || job.reviewPrint !== reviewPrint)
+    formerCopies.push(...(await findFormerResults(desk, job)));
   return { ...view, ...(formerCopies.length > 0 && { formerCopies }) };
 }
 

@@ -83,9 +83,12 @@ export async function markRestoreCompletedOnce(
 async function completeRound(desk: JobDesk, job: AiCollabJob): Promise<AiCollabJobView> {
   const round = job.rounds.at(-1)!;
   const bytes = await readRestoreInput(job, round, '本轮已校验输入发生变化，不能确认还原完成');
-  const format = artifactFormatOf(round.slotPath);
-  const tokenCounts = await countTokensIn(format, bytes, job.approvedTokens ?? []);
-  await writeArtifact(desk, job, { safeDisplayName: round.suggestedName, format, bytes, tokenCounts });
+  // The user may have corrected the document since: then the result holds what was missed in it.
+  if (round.sourceArtifactId === job.artifact?.artifactId) {
+    const format = artifactFormatOf(round.slotPath);
+    const tokenCounts = await countTokensIn(format, bytes, job.approvedTokens ?? []);
+    await writeArtifact(desk, job, { safeDisplayName: round.suggestedName, format, bytes, tokenCounts });
+  }
   delete round.restoreCompletionPending;
   job.state = 'round_completed';
   return projectJob(await desk.save(job), { renderer: true });

@@ -1,11 +1,13 @@
 import { readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CALLER, GRANTED } from '#tests/helpers/ai-jobs.ts';
-import { createReview } from '#tests/helpers/ai-reviews.ts';
+import { createReview, fileOf } from '#tests/helpers/ai-reviews.ts';
+import { filesBelow } from '#tests/helpers/files-below.ts';
 import { authorizeOnce } from '../access/authorise.ts';
-import { failOnce } from '../page-updates.ts';
+import { cancelOnce, failOnce } from '../page-updates.ts';
 import { listPendingForRenderer } from '../pending-tasks.ts';
+import { withdrawCopiesOnce } from '../release/withdraw-copies.ts';
 import { startLocalRestore } from '../start/start-restore.ts';
 import { continueReviewOnce } from './continue-review.ts';
 import { restartPreparationOnce } from './restart-preparation.ts';
@@ -62,6 +64,51 @@ test('a restored round leaves the pseudonymised result for the next one', async 
   await expect(waitForRestoreCompletion(desk, CALLER, { jobId, roundId: ROUND })).rejects.toMatchObject({
     code: 'SLOT_NOT_AVAILABLE',
   });
+});
+
+/** All that the assistant can read of the job. */
+const inExchange = ({ desk, jobId }: Awaited<ReturnType<typeof createReview>>) =>
+  filesBelow(desk.exchangeFolder(jobId)).map(({ path }) => basename(path));
+
+test('a document that was corrected after its restore goes into the next round as it is now', async () => {
+  const review = await answeredReview();
+  const { desk, jobId, release, archivedPath, submit } = review;
+  await markRestoreCompletedOnce(desk, jobId, ROUND, {});
+  const { formerCopies } = await release(jobId, '甲方【姓名002】');
+  expect(formerCopies?.filter(({ fate }) => fate === 'kept')).toEqual([{ path: archivedPath, fate: 'kept' }]);
+  const { exchangePath } = await continueReviewOnce(desk, CALLER, { jobId });
+  expect(inExchange(review)).toEqual([basename(exchangePath!)]);
+  expect(await readFile(exchangePath!)).toEqual(fileOf('a.docx', '甲方【姓名002】'));
+  expect(await submit()).toMatchObject({ roundId: 'mvr_0002', status: 'restoring' });
+});
+
+test('a copy that was withdrawn doesn’t come back with the result that was made of it', async () => {
+  const review = await answeredReview();
+  const { desk, jobId, archivedPath } = review;
+  await markRestoreFailedOnce(desk, jobId, ROUND);
+  const { formerCopies } = await withdrawCopiesOnce(desk, jobId);
+  expect(formerCopies).toContainEqual({ path: archivedPath, fate: 'kept' });
+  expect(inExchange(review)).toEqual([]);
+
+  expect(await resumeLocalRestoreOnce(desk, jobId)).toMatchObject({ status: 'restoring' });
+  const completed = await markRestoreCompletedOnce(desk, jobId, ROUND, { replacementCount: 1 });
+  expect(completed).toMatchObject({ status: 'round_completed', completion: { replacementCount: 1 } });
+  expect(inExchange(review)).toEqual([]);
+  await expect(continueReviewOnce(desk, CALLER, { jobId })).rejects.toMatchObject({
+    code: 'ARTIFACT_NOT_AVAILABLE',
+  });
+});
+
+test('whoever calls off a batch leaves nothing of it to read, and keeps what has come back', async () => {
+  const { desk, jobId, job, release, submit } = await createReview({ files: ['甲.docx', '乙.docx'] });
+  const [restored, other] = (await job()).childJobIds as [string, string];
+  for (const id of [restored, other]) await release(id);
+  await submit(restored);
+  await markRestoreCompletedOnce(desk, restored, ROUND, { replacementCount: 1 });
+  await cancelOnce(desk, jobId);
+  const states = [await job(restored), await job(other)].map(({ state }) => state);
+  expect(states).toEqual(['round_completed', 'cancelled_by_user']);
+  expect(filesBelow(desk.exchangeFolder('.'))).toEqual([]);
 });
 
 test('once a restored file exists, it can only be confirmed', async () => {

@@ -17,7 +17,7 @@ import { NOTHING_READ, UNCLEAR_PICTURE } from '#renderer/workbench/documents/pag
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { requestedFile } from '#renderer/workbench/job/requested-file.ts';
-import type { AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
+import type { AiArtifactView, AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
@@ -26,6 +26,8 @@ import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useExport } from '../export.ts';
 import { useExportResult } from '../result/result-step.ts';
 import { useFormerCopies } from './former-copies.ts';
+import { documentsToHandOver } from './readiness.ts';
+import { reviewPrintOf } from './review-print.ts';
 
 const APPLY = 'desensitization:apply';
 const RELEASE = 'ai-collab:release-export';
@@ -235,6 +237,7 @@ test('after a review every document goes to the assistant in the files that it a
       mappingPath: '/给助手/甲.docx.zir',
       safeName: 'v1.docx',
       visualFallback: false,
+      reviewPrint: expect.any(String),
     },
     expect.objectContaining({ jobId: '乙.pdf', exportPath: '/给助手/乙.md', visualFallback: false }),
   ]);
@@ -262,21 +265,57 @@ test('who corrects a document is told of the copies from before that he has to d
   expect(details).toEqual([{ label: '旧稿', value: '/给助手/甲_v1.md' }]);
 });
 
+const WITHDRAW = 'ai-collab:withdraw-copies';
+
+test.each([
+  ['round_completed', true, { released: 1, withdrawn: 0 }],
+  ['restore_failed', true, { released: 0, withdrawn: 1 }],
+  ['round_completed', false, { released: 0, withdrawn: 0 }],
+  ['completed', false, { released: 0, withdrawn: 0 }],
+] as const)(
+  'of a document that is “%s”, corrected: %s, the assistant gets %o',
+  async (status, isCorrected, outcome) => {
+    const withdraw = ({ jobId }: { jobId: string }) => ({ success: true as const, job: viewOf(jobId) });
+    const { page, items } = start({ '甲.docx': 'ready' }, {}, { [WITHDRAW]: withdraw });
+    const job = useAiJob().aiCollabJob!;
+    const reviewPrint = isCorrected ? 'of another review' : await reviewPrintOf(items[0]);
+    const documents = job.documents!.map((document) => ({ ...document, status, reviewPrint }));
+    useAiJob().aiCollabJob = { ...job, status: 'sanitized_artifact_ready', documents };
+    const released = (await documentsToHandOver())?.length;
+    expect({ released, withdrawn: page.calls(WITHDRAW).length }).toEqual(outcome);
+  },
+);
+
 test('who exports a document for himself is told of the copies that assistants have had of it', async () => {
   const path = '/案件/甲.docx';
-  const job = viewOf('j', {
-    status: 'completed',
-    sourceRequest: { kind: 'file', count: 1, paths: [path], autoEnterReview: true },
-  });
+  const item = createBatchItem(requestedFile(path), 'docx');
+  const job = (reviewPrint: string) =>
+    viewOf('j', {
+      status: 'completed',
+      sourceRequest: { kind: 'file', count: 1, paths: [path], autoEnterReview: true },
+      sanitizedArtifact: {} as AiArtifactView,
+      reviewPrint,
+    });
+  let listed = job('');
   const formerCopies = [{ path: '/给助手/甲_v1.docx', fate: 'kept' as const }];
   const page = startPage({
-    'ai-collab:list-pending': () => [viewOf('k', { status: 'completed' }), job],
-    'ai-collab:open-task': () => ({ success: true, job: { ...job, formerCopies } }),
+    'ai-collab:list-pending': () => [viewOf('k', { status: 'completed' }), listed],
+    'ai-collab:open-task': () => ({ success: true, job: { ...listed, formerCopies } }),
+    [WITHDRAW]: () => ({ success: true, job: listed }),
   });
-  await useFormerCopies().noteDelivered([createBatchItem(requestedFile(path), 'docx')]);
+  listed = job(await reviewPrintOf(item));
+  await useFormerCopies().noteDelivered([item]);
   void useFormerCopies().tellOfTheRest();
   expect(useConfirmStore().active?.details).toEqual([{ label: '旧稿', value: '/给助手/甲_v1.docx' }]);
   expect(page.calls('ai-collab:open-task')).toEqual([{ jobId: 'j' }]);
+  expect(page.calls(WITHDRAW)).toEqual([]);
+
+  // What he has corrected since is no longer to be read there.
+  listed = job('another review');
+  await useFormerCopies().noteDelivered([item]);
+  void useFormerCopies().tellOfTheRest();
+  expect(useConfirmStore().active?.description).toContain('已撤回 1 份更正前交给 AI 的脱敏稿');
+  expect(page.calls(WITHDRAW)).toEqual([{ jobId: 'j' }]);
 });
 
 test('pages with pseudonyms stand in for a text that failed its checks; a refused file never counts', async () => {

@@ -58,8 +58,10 @@ export async function giveUp(jobId: string, fileName: string, error: unknown): P
   const code = codeOf(error);
   recordFailure(jobId, 'export', code ?? 'SANITIZED_EXPORT_INCOMPLETE');
   showToast(`${fileName}：${messageOf(error, '协作文件交付失败')}`, 'error');
-  // A job that somebody has ended meanwhile needs no failure.
-  await failDocument(jobId, isFailureCode(code) ? code : 'SANITIZED_EXPORT_INCOMPLETE').catch(() => {});
+  // A job that is over can't fail, but what was to be corrected in its copy must not stay there.
+  await failDocument(jobId, isFailureCode(code) ? code : 'SANITIZED_EXPORT_INCOMPLETE').catch(() =>
+    useFormerCopies().withdraw({ jobId }),
+  );
 }
 
 /** The back end announces a batch, but not what becomes of each of its documents. */

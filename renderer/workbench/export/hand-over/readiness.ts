@@ -9,8 +9,11 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { exportModeFlags } from '#renderer/workbench/documents/export-modes.ts';
 import { unreadKeptPagesOf } from '#renderer/workbench/documents/unchecked-parts.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import { takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { hasReturned, takesCopies, useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import { useFormerCopies } from './former-copies.ts';
+import { isCorrected } from './review-print.ts';
 
 /** Answers why it may not leave yet. */
 function assessAiDeliveryReadiness(item: BatchItem): string | undefined {
@@ -50,6 +53,15 @@ async function isTableReviewed(item: BatchItem): Promise<boolean> {
   return answer === true;
 }
 
+/** What the assistant has answered is settled, unless it was corrected since: for the next round, if there can be one. */
+async function mayTakeCopy(item: BatchItem, job: AiCollabJobView): Promise<boolean> {
+  if (takesCopies(job)) return true;
+  if (!hasReturned(job) || !(await isCorrected(item, job))) return false;
+  if (job.status === 'round_completed') return true;
+  await useFormerCopies().withdraw(job);
+  return false;
+}
+
 /** The others are marked as failed. null: the user goes back to a table that needs more review. */
 export async function documentsToHandOver(): Promise<BatchItem[] | null> {
   const documents = useDocuments();
@@ -57,8 +69,8 @@ export async function documentsToHandOver(): Promise<BatchItem[] | null> {
   const kept: BatchItem[] = [];
   for (const item of documents.batchItems.filter(({ detectStatus }) => detectStatus === 'ready')) {
     const job = aiJob.findAiJobDocument(item);
-    // What the user has added for a look stays here, and what the assistant has answered is settled.
-    if (!job || !takesCopies(job)) continue;
+    // What the user has added for a look stays here.
+    if (!job || !(await mayTakeCopy(item, job))) continue;
     let reason = assessAiDeliveryReadiness(item);
     if (reason && sheetDraftOf(item) && aiJob.aiHumanReviewSecure) {
       if (!(await isTableReviewed(item))) {
@@ -75,6 +87,7 @@ export async function documentsToHandOver(): Promise<BatchItem[] | null> {
       item.detectStatus = 'error';
       item.detectError = reason;
       documents.markChanged(item);
+      if (hasReturned(job)) await useFormerCopies().withdraw(job);
     } else kept.push(item);
   }
   return kept;

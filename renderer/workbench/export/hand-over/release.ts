@@ -12,7 +12,7 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
-import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { hasReturned, useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
 import { isFuzzedAmount } from '#shared/entities/pseudonym-marks.ts';
@@ -25,6 +25,7 @@ import type { ConfirmedDocument, WriteRun } from '../write/write-documents.ts';
 import { useFormerCopies } from './former-copies.ts';
 import { finishJob, giveUp, jobOf, recordFailure, takeDocumentView } from './job-answers.ts';
 import type { HandedDocument } from './places.ts';
+import { reviewPrintOf } from './review-print.ts';
 
 const LISTED_PLACES = 3;
 
@@ -151,21 +152,29 @@ async function saveReviewFile(path: string): Promise<void> {
 }
 
 async function release({ document, written, ...delivery }: Delivery): Promise<void> {
-  const { job, places } = document;
+  const { item, job, places } = document;
   await reportStatistics(document, written);
   const answer = await pelno().aiCollab.releaseExport({
     jobId: job.jobId,
     safeName: places.safeName,
+    reviewPrint: await reviewPrintOf(item),
     ...delivery,
   });
   takeDocumentView(jobOf(answer, '协作文件交付失败'));
 }
 
-function outcomeText(delivered: number, asPages: number, toCheck: number, failed: number): string {
+function outcomeText(
+  delivered: number,
+  restarted: number,
+  asPages: number,
+  toCheck: number,
+  failed: number,
+): string {
+  const again = restarted > 0 ? `，其中 ${restarted} 份的下一轮从更正稿开始，不含 AI 此前的修改` : '';
   const pages = asPages > 0 ? `，${asPages} 份使用假名 PDF/图片继续审查` : '';
   const replaced = useFormerCopies().areSomeRemoved() ? '，更正前的旧稿已删除' : '';
   const open = toCheck > 0 ? `，其中 ${toCheck} 份有内容未经检查，请人工核查` : '';
-  return `已交付 ${delivered} 份假名化文档${open}${pages}${replaced}${failed > 0 ? `，${failed} 份失败，请检查后重试` : ''}`;
+  return `已交付 ${delivered} 份假名化文档${open}${pages}${again}${replaced}${failed > 0 ? `，${failed} 份失败，请检查后重试` : ''}`;
 }
 
 export async function releaseDocuments(
@@ -218,6 +227,7 @@ export async function releaseDocuments(
   const failed = views.filter(({ status }) => status === 'failed').length;
   const asPages = views.filter(({ sanitizedArtifact }) => sanitizedArtifact?.fallbackReason).length;
   const toCheck = delivered.filter(({ written }) => openPointsOf(written).length > 0).length;
-  const text = outcomeText(delivered.length, asPages, toCheck, failed);
-  showToast(text, failed + asPages + toCheck > 0 ? 'warning' : 'success');
+  const restarted = delivered.filter(({ document }) => hasReturned(document.job)).length;
+  const text = outcomeText(delivered.length, restarted, asPages, toCheck, failed);
+  showToast(text, failed + restarted + asPages + toCheck > 0 ? 'warning' : 'success');
 }
