@@ -14,6 +14,7 @@ import {
   ownFigurePlaces,
   type Prints,
   printsOf,
+  printsOnlyIn,
   sharedPrints,
   withJoinedFigures,
 } from '#main/storage/pseudonym-tables/copy-notes.ts';
@@ -309,12 +310,6 @@ function ownerOf(
     return { table: best.table, isMixed, isProven: isProven(best.document ?? document, best, all) };
   }
   return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'joined' : undefined;
-}
-
-/** Of those that the returned text has. */
-function printsOnlyIn(one: NonNullable<Evidence['like']>, other: NonNullable<Evidence['like']>): number {
-  const noted = new Set(other.noted);
-  return one.shared.filter((print) => print <= other.lastCompared && !noted.has(print)).length;
 }
 
 function countTokens(returned: readonly (Returned | undefined)[], candidates: readonly Candidate[]): number {

@@ -16,6 +16,8 @@ const LEAST_OWN = 5;
 const MOST_PRINTS = 2048;
 const LEAST_PRINTS = 4;
 const ALIKE = 0.5;
+/** Some sixty characters that were taken over from another document: parts of it were joined, not just a clause. */
+const PASSAGE = 50;
 /** Enough to know a document by, and read in a moment. */
 const MOST_CHARACTERS = 1_000_000;
 const FACTOR = 0x01000193;
@@ -296,33 +298,42 @@ export function mostAlike(copies: readonly CopyNote[], returned: Prints): string
   return first && first.ofReturned !== second?.ofReturned ? first.copy.sourceFile : undefined;
 }
 
+function countOnlyIn(prints: Prints, { noted, lastCompared: last }: ReturnType<typeof likeness>): number {
+  const comparable = printsUpTo(prints, last);
+  return comparable.length - sharedPrints(comparable, noted).length;
+}
+
+/** Of those that the returned text has. */
+export const printsOnlyIn = (one: ReturnType<typeof likeness>, other: ReturnType<typeof likeness>): number =>
+  countOnlyIn(one.shared, other);
+
 /** How much of what the first copy says and not the second came back: all of nothing, if it says nothing else. */
 function ownShare(one: ReturnType<typeof likeness>, other: ReturnType<typeof likeness>): number {
-  const known = new Set(other.noted);
-  const isOwn = (print: number) => print <= other.lastCompared && !known.has(print);
-  const own = one.noted.filter(isOwn);
-  return own.length === 0 ? 1 : one.shared.filter(isOwn).length / own.length;
+  const own = countOnlyIn(one.noted, other);
+  return own === 0 ? 1 : printsOnlyIn(one, other) / own;
 }
 
 /**
  * The documents of which a returned text is made. None for a new text, which may quote them: most of it has to come from the
  * copy, or it still has to bear its name. Contracts may share a template, so that only what they don't have in common tells
- * which of them came back.
+ * which of them came back. Of two drafts it may be either, when nothing is left of what one says and the other doesn't.
  */
 export function documentsIn(
   copies: readonly CopyNote[],
   returned: Prints,
   { known, named }: { known?: string; named?: string },
 ): string[] {
-  const likes = copies
+  const all = copies
     .map((copy) => ({ name: copy.sourceFile, ...likeness(copy, returned) }))
-    .filter(isAlike)
     .sort((a, b) => b.ofReturned - a.ofReturned);
+  const likes = all.filter(isAlike);
   const main = known === undefined ? likes.at(0) : likes.find(({ name }) => name === known);
   const isIt = main && (main.ofReturned >= ALIKE || main.name === named);
   if (!isIt || likes.some((other) => ownShare(main, other) < ALIKE)) return [];
-  return likes
-    .filter((other) => ownShare(other, main) >= ownShare(main, other) * ALIKE)
+  const mayBeMain = (other: typeof main) =>
+    ownShare(other, main) >= ownShare(main, other) * ALIKE || printsOnlyIn(main, other) === 0;
+  return all
+    .filter((other) => printsOnlyIn(other, main) >= PASSAGE || (isAlike(other) && mayBeMain(other)))
     .map(({ name }) => name);
 }
 

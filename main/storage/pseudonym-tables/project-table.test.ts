@@ -192,3 +192,34 @@ test.each<[string, string[], number[], string?]>([
   const report = buildRestoreMapping(tableOfDocument(stored, returned, lines.join('\n'), true));
   expect(Object.keys(report.mappingData.mappings).sort()).toEqual(TOKENS.toSorted());
 });
+
+const GUARANTOR = '【保证人李某】';
+const TERMS = [
+  ...MUCH_NEW.slice(1),
+  '供货一方逾期交付超过三十日的，采购一方有权解除，并要求返还已付款项以及赔偿由此产生的全部损失。',
+];
+const GUARANTEE = [
+  `${GUARANTOR}对买方在主债权项下的全部付款义务承担连带责任保证，保证期间为债务履行期限届满之日起三年。`,
+  '债权人许可转移债务而未经保证人书面同意的，保证人对未经其同意转移的部分不再承担保证责任。',
+];
+
+test.each([
+  ['a passage of a longer document', [SECOND, [...GUARANTEE, ...TERMS]], [...SECOND, ...GUARANTEE]],
+  [
+    'a clause of the later draft, in other words',
+    [TERMS, [...TERMS, GUARANTEE[0]]],
+    [...TERMS, `${GUARANTOR}另行提供担保。`],
+  ],
+])('who left with %s comes back with it', async (_, [first, second], returned) => {
+  const texts = { '合同一.docx': first.join('\n'), '合同二.docx': second.join('\n') };
+  const start = texts['合同二.docx'].indexOf(GUARANTOR);
+  const matches = [
+    pseudonymAt('王芳', '【买方王某】', 0, { sourceFile: '合同一.docx' }),
+    pseudonymAt(GUARANTOR, GUARANTOR, start, { sourceFile: '合同二.docx' }),
+  ];
+  const { tables } = await createTestTables();
+  const request = { matches, texts, sourceFiles: Object.keys(texts), scope: 'project' as const };
+  const { filePath } = await savePseudonymMapping(tables, request);
+  const table = tableOfDocument(await tables.readByPath(filePath), '返回稿.docx', returned.join('\n'));
+  expect(table.foreignTokens ?? []).not.toContain(GUARANTOR);
+});

@@ -55,11 +55,12 @@ export function dropForeignRoles(
  * becomes the first.
  */
 export function numberFirstParties(project: ProjectPseudonyms): void {
-  const { batchState, tokenHolders, defaultMapping } = project;
+  const { batchState, tokenHolders, defaultMapping, openedTokens } = project;
   const { numberingOverride } = roleAliasSettingsOf(project.profile());
   const ownersOf = (token: string) => tokenHolders.keysOf(token).map((key) => canonicalKeyOf(project, key));
   for (const [label, last] of batchState.codeCounters) {
     const only = roleToken(label, 1, 1, 'cn');
+    if (openedTokens.has(only)) continue;
     const owner = ownersOf(only).find((key) => defaultMapping.get(key) === only);
     if (last < 2 || owner === undefined || changeableRoleOf(project, owner) === null) continue;
     const numbering = numberingOverride ?? (typeOfKey(owner) === 'org_name' ? 'cn' : 'heavenly');

@@ -296,6 +296,13 @@ describe('registration', () => {
     registerContract('d1', sellers[0], [[`org_name:${sellers[0]}`, '【乙方某公司】']]);
     for (const [index, seller] of sellers.entries()) registerContract(`s${index}`, seller);
     expect(tokens()).toEqual(['【乙方某公司】', '【乙方某公司二】', '【乙方某公司三】']);
+
+    // Nor in a saved review, which may have been exported after it was saved.
+    project.reset();
+    registerContract('d1', sellers[0]);
+    project.applySnapshot(project.toSnapshot());
+    for (const [index, seller] of sellers.entries()) registerContract(`s${index}`, seller);
+    expect(tokens()).toEqual(['【乙方某公司】', '【乙方某公司二】', '【乙方某公司三】']);
   });
 
   test('what an older review took for the full name gives way to the real one', () => {

@@ -64,6 +64,8 @@ export interface ProjectPseudonyms extends ProjectSources {
   typeCounters: Map<string, number>;
   /** Nobody is given one of them: they stand in texts, or have left or been chosen in some document. */
   reservedTokens: Set<string>;
+  /** Those of an opened review. Not every review file notes which of them have left. */
+  openedTokens: Set<string>;
 
   mergedInto: MergedKeys;
   /** Only of groups that the user made. */
@@ -104,6 +106,7 @@ export function createProjectPseudonyms({ registry, profile }: ProjectSources): 
     tokenHolders,
     typeCounters: new Map(),
     reservedTokens,
+    openedTokens: new Set(),
     mergedInto: new MergedKeys(),
     mergeSnapshots: new Map(),
     detachedMergedKeys: new Set(),

@@ -115,10 +115,13 @@ function restoreRegistrations({ entityOccurrences, fileRegistrations }: ProjectP
 }
 
 /** Generated tokens go on where the review stopped, and nobody who has a token is offered another. */
-function restoreBatchState({ defaultMapping, batchState }: ProjectPseudonyms): void {
+function restoreBatchState({ defaultMapping, batchState, openedTokens }: ProjectPseudonyms): void {
   const given = [...defaultMapping].map(([key, autoValue]) => ({ key, autoValue }));
   seedSurnameTokenCounters(batchState, given);
-  for (const { key, autoValue } of given) batchState.assignedTokens.set(key, autoValue);
+  for (const { key, autoValue } of given) {
+    batchState.assignedTokens.set(key, autoValue);
+    openedTokens.add(autoValue);
+  }
 }
 
 /** Fills an empty project. No two entities come back with one token, whatever the record says. */
