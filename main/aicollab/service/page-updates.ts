@@ -25,7 +25,6 @@ import { safeResultName } from '../jobs/result-names.ts';
 import type { JobDesk } from './job-desk.ts';
 import { findFormerCopies } from './release/former-copies.ts';
 import { withdrawExport } from './release/prepared-export.ts';
-import { withdrawCopiesOnce } from './release/withdraw-copies.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
 
 const MAX_OPEN_POINTS = 20;
@@ -166,16 +165,21 @@ export async function failOnce(desk: JobDesk, jobId: string, failureCode: unknow
 export async function cancelOnce(desk: JobDesk, jobId: string): Promise<AiCollabJobView> {
   const isOpen = (state: AiCollabJobState) => !ENDED.includes(state) && state !== 'restoring';
   const job = await jobIn(desk, jobId, isOpen, '该任务当前不能取消');
-  const documents = await desk.childrenOf(job);
-  const answered = documents.filter(({ state }) => state === 'restoring' || state === 'round_completed');
-  const cancelled = [job, ...documents.filter((document) => !answered.includes(document))];
+  const documents = (await desk.childrenOf(job)).filter(
+    ({ state }) => state !== 'restoring' && state !== 'round_completed',
+  );
+  const cancelled = [job, ...documents];
   for (const one of cancelled) one.state = 'cancelled_by_user';
   await desk.saveAll(cancelled);
   for (const one of cancelled) {
     await withdrawExport(desk, one);
     await desk.clearFolders(one);
   }
-  for (const { jobId, artifact } of answered) if (artifact) await withdrawCopiesOnce(desk, jobId);
+  // All at once: each change writes the whole index.
+  const answered = (await desk.childrenOf(job)).filter(({ state }) => state !== 'cancelled_by_user');
+  for (const one of answered) delete one.artifact;
+  if (answered.length > 0) await desk.saveQuietly(answered);
+  for (const one of answered) await desk.clearExchange(one);
   return projectJob(job, { renderer: true });
 }
 

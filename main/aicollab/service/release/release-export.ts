@@ -15,6 +15,7 @@ import type {
   AiCollabPreparedExport,
   AiSanitizedExports,
 } from '#shared/aicollab/job-view.ts';
+import { masksMore } from '#shared/aicollab/review-print.ts';
 import { factsOf, type JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
 import { preparedExport, releasableJob } from './prepared-export.ts';
@@ -43,6 +44,15 @@ export async function releaseExportOnce(
   release: ExportRelease,
 ): Promise<AiCollabJobView> {
   const job = await releasableJob(desk, jobId);
+  const { reviewPrint } = release;
+  // Its answer came while the copies were written. The next round goes on from there, unless there is a correction.
+  if (
+    job.state === 'round_completed' &&
+    reviewPrint !== undefined &&
+    !masksMore(reviewPrint, job.reviewPrint)
+  ) {
+    throw new AiCollabError('INVALID_STATE', 'AI 已返回本文件的成果，未重新交付');
+  }
   const places = await preparedExport(desk, job);
   if (release.visualFallback) {
     desk.record({
@@ -78,7 +88,6 @@ export async function releaseExportOnce(
   }
   const copyHashes = await savedCopies(desk, job, places);
 
-  const { reviewPrint } = release;
   const binding = { mappingPath, sanitizedExports: copiesOf(places), copyHashes, reviewPrint };
   return releaseBuffer(desk, job, name, bytes, present, {}, binding);
 }

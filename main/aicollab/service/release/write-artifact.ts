@@ -14,6 +14,7 @@ import type { TokenCounts } from '#main/aicollab/jobs/token-counts.ts';
 import { writeNewFile } from '#main/base/atomic-file.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import type { AiArtifactFormat, AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import { masksMore } from '#shared/aicollab/review-print.ts';
 import type { JobDesk } from '../job-desk.ts';
 import { readRegularFile } from '../named-paths.ts';
 import { makeExchangeFolder } from './exchange-area.ts';
@@ -93,7 +94,7 @@ export async function releaseBuffer(
   // The user wanted the copies in his own folder, and no assistant waits.
   if (job.state === 'completed') await desk.clearExchange(job);
   const formerCopies = await removeFormerCopies({ sanitizedExports, copyHashes }, job);
-  if (!reviewPrint || job.reviewPrint !== reviewPrint)
+  if (job.reviewPrint === undefined || masksMore(job.reviewPrint, reviewPrint))
     formerCopies.push(...(await findFormerResults(desk, job)));
   return { ...view, ...(formerCopies.length > 0 && { formerCopies }) };
 }

@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { printOfMasked } from '#shared/aicollab/review-print.ts';
 import { CALLER, GRANTED } from '#tests/helpers/ai-jobs.ts';
 import { createReview, fileOf } from '#tests/helpers/ai-reviews.ts';
 import { filesBelow } from '#tests/helpers/files-below.ts';
@@ -80,6 +81,19 @@ test('a document that was corrected after its restore goes into the next round a
   expect(inExchange(review)).toEqual([basename(exchangePath!)]);
   expect(await readFile(exchangePath!)).toEqual(fileOf('a.docx', '甲方【姓名002】'));
   expect(await submit()).toMatchObject({ roundId: 'mvr_0002', status: 'restoring' });
+});
+
+test('what was answered while its document was written anew stays the beginning of the next round', async () => {
+  const { desk, jobId, job, release, submit } = await createReview();
+  const masked = { reviewPrint: printOfMasked(['张三丰']) };
+  await release(jobId, undefined, masked);
+  await submit();
+  await markRestoreCompletedOnce(desk, jobId, ROUND, {});
+  const { artifact } = await job();
+  await expect(release(jobId, undefined, masked)).rejects.toMatchObject({ code: 'INVALID_STATE' });
+  expect((await job()).artifact).toEqual(artifact);
+  const corrected = { reviewPrint: printOfMasked(['张三丰', '李四']) };
+  expect(await release(jobId, undefined, corrected)).toMatchObject({ status: 'sanitized_artifact_ready' });
 });
 
 test('a copy that was withdrawn doesn’t come back with the result that was made of it', async () => {

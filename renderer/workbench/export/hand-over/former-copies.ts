@@ -40,7 +40,7 @@ export const useFormerCopies = defineStore('workbench-former-copies', () => {
       const isWithAssistant = sanitizedArtifact && redactionOptions?.taskMode !== 'redact_only';
       const ids = requestedPathsOf(document).map(requestedItemId);
       const item = items.find(({ id }) => ids.includes(id));
-      if (item && isWithAssistant && (await isCorrected(item, document))) await withdraw(document);
+      if (item && isWithAssistant && isCorrected(item, document)) await withdraw(document);
     }
   }
 
@@ -93,5 +93,5 @@ export const useFormerCopies = defineStore('workbench-former-copies', () => {
     if (!opened?.success) showToast('未能打开目录，请在文件管理器中查看', 'warning');
   }
 
-  return { note, withdraw, noteDelivered, areSomeRemoved, tellOfTheRest };
+  return { note, withdraw, withdrawCorrected, noteDelivered, areSomeRemoved, tellOfTheRest };
 });

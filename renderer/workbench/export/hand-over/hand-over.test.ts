@@ -19,6 +19,7 @@ import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { requestedFile } from '#renderer/workbench/job/requested-file.ts';
 import type { AiArtifactView, AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import { printOfMasked } from '#shared/aicollab/review-print.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
@@ -268,17 +269,19 @@ test('who corrects a document is told of the copies from before that he has to d
 const WITHDRAW = 'ai-collab:withdraw-copies';
 
 test.each([
-  ['round_completed', true, { released: 1, withdrawn: 0 }],
-  ['restore_failed', true, { released: 0, withdrawn: 1 }],
-  ['round_completed', false, { released: 0, withdrawn: 0 }],
-  ['completed', false, { released: 0, withdrawn: 0 }],
+  ['round_completed', ['张建国'], { released: 1, withdrawn: 0 }],
+  ['restore_failed', ['张建国'], { released: 0, withdrawn: 1 }],
+  ['round_completed', ['李小明', '张建国'], { released: 0, withdrawn: 0 }],
+  // As an earlier version has left it
+  ['round_completed', undefined, { released: 0, withdrawn: 0 }],
+  ['completed', ['李小明', '张建国', '汉族'], { released: 0, withdrawn: 0 }],
 ] as const)(
-  'of a document that is “%s”, corrected: %s, the assistant gets %o',
-  async (status, isCorrected, outcome) => {
+  'of a document that is “%s”, whose copy was masked at %j, the assistant gets %o',
+  async (status, masked, outcome) => {
     const withdraw = ({ jobId }: { jobId: string }) => ({ success: true as const, job: viewOf(jobId) });
-    const { page, items } = start({ '甲.docx': 'ready' }, {}, { [WITHDRAW]: withdraw });
+    const { page } = start({ '甲.docx': 'ready' }, {}, { [WITHDRAW]: withdraw });
     const job = useAiJob().aiCollabJob!;
-    const reviewPrint = isCorrected ? 'of another review' : await reviewPrintOf(items[0]);
+    const reviewPrint = masked && printOfMasked(masked);
     const documents = job.documents!.map((document) => ({ ...document, status, reviewPrint }));
     useAiJob().aiCollabJob = { ...job, status: 'sanitized_artifact_ready', documents };
     const released = (await documentsToHandOver())?.length;
@@ -286,9 +289,26 @@ test.each([
   },
 );
 
+test('a document that comes back while its copies are written stays as the assistant has left it', async () => {
+  const refusal = { success: false as const, error: '', errorCode: 'INVALID_STATE' };
+  const { page, items } = start(
+    { '甲.docx': 'ready' },
+    {},
+    { [RELEASE]: () => refusal, [FAIL]: () => refusal, [WITHDRAW]: () => refusal },
+  );
+  const job = useAiJob().aiCollabJob!;
+  const reviewPrint = reviewPrintOf(items[0]);
+  const sanitizedArtifact = {} as AiArtifactView;
+  const documents = job.documents!.map((document) => ({ ...document, reviewPrint, sanitizedArtifact }));
+  useAiJob().aiCollabJob = { ...job, documents };
+  await useExport().requestExport();
+  expect(page.calls(FAIL)).toHaveLength(1);
+  expect(page.calls(WITHDRAW)).toEqual([]);
+});
+
 test('who exports a document for himself is told of the copies that assistants have had of it', async () => {
   const path = '/案件/甲.docx';
-  const item = createBatchItem(requestedFile(path), 'docx');
+  const item = Object.assign(createBatchItem(requestedFile(path), 'docx'), { documentText: TEXT });
   const job = (reviewPrint: string) =>
     viewOf('j', {
       status: 'completed',
@@ -303,7 +323,9 @@ test('who exports a document for himself is told of the copies that assistants h
     'ai-collab:open-task': () => ({ success: true, job: { ...listed, formerCopies } }),
     [WITHDRAW]: () => ({ success: true, job: listed }),
   });
-  listed = job(await reviewPrintOf(item));
+  useDocuments().add([item]);
+  useActiveReview().takeFindings(item, [found('张建国', false)], { isFinal: true });
+  listed = job(printOfMasked(['张建国', '李小明']));
   await useFormerCopies().noteDelivered([item]);
   void useFormerCopies().tellOfTheRest();
   expect(useConfirmStore().active?.details).toEqual([{ label: '旧稿', value: '/给助手/甲_v1.docx' }]);
@@ -311,7 +333,7 @@ test('who exports a document for himself is told of the copies that assistants h
   expect(page.calls(WITHDRAW)).toEqual([]);
 
   // What he has corrected since is no longer to be read there.
-  listed = job('another review');
+  listed = job(printOfMasked(['李小明']));
   await useFormerCopies().noteDelivered([item]);
   void useFormerCopies().tellOfTheRest();
   expect(useConfirmStore().active?.description).toContain('已撤回 1 份更正前交给 AI 的脱敏稿');

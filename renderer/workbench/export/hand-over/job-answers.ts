@@ -59,9 +59,12 @@ export async function giveUp(jobId: string, fileName: string, error: unknown): P
   recordFailure(jobId, 'export', code ?? 'SANITIZED_EXPORT_INCOMPLETE');
   showToast(`${fileName}：${messageOf(error, '协作文件交付失败')}`, 'error');
   // A job that is over can't fail, but what was to be corrected in its copy must not stay there.
-  await failDocument(jobId, isFailureCode(code) ? code : 'SANITIZED_EXPORT_INCOMPLETE').catch(() =>
-    useFormerCopies().withdraw({ jobId }),
-  );
+  await failDocument(jobId, isFailureCode(code) ? code : 'SANITIZED_EXPORT_INCOMPLETE').catch(async () => {
+    const { findDocumentOf, findAiJobDocument } = useAiJob();
+    const item = findDocumentOf(jobId);
+    const job = item && findAiJobDocument(item);
+    if (job) await useFormerCopies().withdrawCorrected(job, [item]);
+  });
 }
 
 /** The back end announces a batch, but not what becomes of each of its documents. */

@@ -56,7 +56,7 @@ async function isTableReviewed(item: BatchItem): Promise<boolean> {
 /** What the assistant has answered is settled, unless it was corrected since: for the next round, if there can be one. */
 async function mayTakeCopy(item: BatchItem, job: AiCollabJobView): Promise<boolean> {
   if (takesCopies(job)) return true;
-  if (!hasReturned(job) || !(await isCorrected(item, job))) return false;
+  if (!hasReturned(job) || !isCorrected(item, job)) return false;
   if (job.status === 'round_completed') return true;
   await useFormerCopies().withdraw(job);
   return false;

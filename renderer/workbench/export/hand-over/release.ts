@@ -157,7 +157,7 @@ async function release({ document, written, ...delivery }: Delivery): Promise<vo
   const answer = await pelno().aiCollab.releaseExport({
     jobId: job.jobId,
     safeName: places.safeName,
-    reviewPrint: await reviewPrintOf(item),
+    reviewPrint: reviewPrintOf(item),
     ...delivery,
   });
   takeDocumentView(jobOf(answer, '协作文件交付失败'));

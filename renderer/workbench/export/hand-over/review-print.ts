@@ -1,15 +1,15 @@
 // An assistant that has answered keeps its copy for another round, unless the user has corrected the document since.
 
 import { storedBoxesOf } from '#renderer/review/pages/geometry/entity-boxes.ts';
-import { doInSlices } from '#renderer/shell/yield-to-page.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import { masksMore, printOfMasked } from '#shared/aicollab/review-print.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
-import { fingerprintWork } from '#shared/stable-fingerprint.ts';
+import { isLiveReviewEntity, isUserOriginEntity } from '#shared/workspace/finding-origin.ts';
 
 /** Of all that is masked, whatever takes its place. A mark without a text is known by where it lies. */
-export function reviewPrintOf(item: BatchItem): Promise<string> {
+export function reviewPrintOf(item: BatchItem): string {
   const masked = getItemEntities(item).map((entity) =>
     hasOnlyLabel(entity)
       ? storedBoxesOf(entity)
@@ -17,8 +17,12 @@ export function reviewPrintOf(item: BatchItem): Promise<string> {
           .join(';')
       : entity.text,
   );
-  return doInSlices(fingerprintWork(masked.sort()));
+  return printOfMasked(masked);
 }
 
-export const isCorrected = async (item: BatchItem, { reviewPrint }: AiCollabJobView): Promise<boolean> =>
-  reviewPrint !== (await reviewPrintOf(item));
+export function isCorrected(item: BatchItem, { reviewPrint }: AiCollabJobView): boolean {
+  if (reviewPrint !== undefined) return masksMore(reviewPrintOf(item), reviewPrint);
+  // Earlier versions kept none for their copies. What the user has masked himself may have come after them.
+  const entities: readonly object[] = item.reviewDraft?.entities ?? [];
+  return entities.some((entity) => isUserOriginEntity(entity) && isLiveReviewEntity(entity));
+}
