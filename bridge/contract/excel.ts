@@ -184,8 +184,9 @@ export interface TableRestoreRequest extends TableOperation {
   outputDir?: string;
   outputPath?: string;
   preserveExistingOutput?: boolean;
-  /** As for other documents. */
+  /** Both as for other documents. */
   isReport?: boolean;
+  documentName?: string;
 }
 
 interface TableRestoreStats {

@@ -36,6 +36,8 @@ export interface RestoreRequest extends TableRequest {
   preserveExistingOutput?: boolean;
   /** It is about several documents of the table, whichever it quotes. */
   isReport?: boolean;
+  /** Of the document that it was made of, where that is known. Else the input file's own name may tell. */
+  documentName?: string;
 }
 
 export interface BatchRestoreRequest extends TableRequest {

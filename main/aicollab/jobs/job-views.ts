@@ -1,4 +1,5 @@
 // What of a job leaves this record: for the assistant as little as it needs, for the page more.
+import { basename } from 'node:path';
 import { AI_COLLAB_FAILURE_MESSAGES } from '#shared/aicollab/failure-messages.ts';
 import { AI_COLLAB_STATE_MESSAGES, type AiCollabJobState } from '#shared/aicollab/job-states.ts';
 import type {
@@ -146,6 +147,7 @@ function pendingRestoreOf(
   const shared = { roundId, suggestedName, validation: { ...validation } };
   if (!renderer) return shared;
   const inputPath = round.restoreInputPath ?? round.slotPath;
+  const [sourcePath, ...others] = round.resultKind === 'derived_report' ? [] : requestedPathsOf(job);
   return {
     ...shared,
     confirmationOnly: round.restoreCompletionPending === true,
@@ -153,6 +155,7 @@ function pendingRestoreOf(
     inputPaths: [inputPath],
     mappingPath: job.mappingPath,
     restoredOutputDir: restoredFolderOf(job),
+    ...(sourcePath && others.length === 0 && { documentName: basename(sourcePath) }),
   };
 }
 

@@ -111,8 +111,7 @@ export async function restoreOne(
   await removeAbandonedFiles(dirname(outputPath));
   const obstacle = await kind.obstacle?.();
   if (obstacle) return obstacle;
-  const { legacyOffice } = kind;
-  const mappingData = await mappingFor(table, inputPath, { legacyOffice, isReport: request.isReport });
+  const mappingData = await mappingFor(table, inputPath, { ...request, legacyOffice: kind.legacyOffice });
   const file = { inputPath, outputPath, mappingData, onProgress: progressTo(page) };
   return writingOriginalsInto(dirname(outputPath), () => kind.restore(file));
 }
@@ -121,11 +120,15 @@ export async function restoreOne(
 export async function mappingFor(
   table: PseudonymMappingTable,
   inputPath: string,
-  { legacyOffice, isReport }: Pick<RestoreKind, 'legacyOffice'> & Pick<RestoreRequest, 'isReport'>,
+  {
+    legacyOffice,
+    isReport,
+    documentName = inputPath,
+  }: Pick<RestoreKind, 'legacyOffice'> & Pick<RestoreRequest, 'isReport' | 'documentName'>,
 ): Promise<RestoreMapping> {
   const isShared = metaOf(table).scope === 'project';
   const text = isShared ? await readDocumentText(inputPath, legacyOffice).catch(() => undefined) : undefined;
-  return buildRestoreMapping(tableOfDocument(table, inputPath, text, isReport)).mappingData;
+  return buildRestoreMapping(tableOfDocument(table, documentName, text, isReport)).mappingData;
 }
 
 async function chooseOutputPath(

@@ -307,10 +307,14 @@ function countOnlyIn(prints: Prints, { noted, lastCompared: last }: ReturnType<t
 export const printsOnlyIn = (one: ReturnType<typeof likeness>, other: ReturnType<typeof likeness>): number =>
   countOnlyIn(one.shared, other);
 
-/** How much of what the first copy says and not the second came back: all of nothing, if it says nothing else. */
-function ownShare(one: ReturnType<typeof likeness>, other: ReturnType<typeof likeness>): number {
+/** How much of what the first copy says and not the second came back. */
+function ownShare(
+  one: ReturnType<typeof likeness>,
+  other: ReturnType<typeof likeness>,
+  ofNothing = 1,
+): number {
   const own = countOnlyIn(one.noted, other);
-  return own === 0 ? 1 : printsOnlyIn(one, other) / own;
+  return own === 0 ? ofNothing : printsOnlyIn(one, other) / own;
 }
 
 /**
@@ -330,11 +334,14 @@ export function documentsIn(
   const main = known === undefined ? likes.at(0) : likes.find(({ name }) => name === known);
   const isIt = main && (main.ofReturned >= ALIKE || main.name === named);
   if (!isIt || likes.some((other) => ownShare(main, other) < ALIKE)) return [];
+  // Letters may differ in their addressee alone. Then only a name tells them apart.
+  const isNamed = main.name === named;
   const mayBeMain = (other: typeof main) =>
-    ownShare(other, main) >= ownShare(main, other) * ALIKE || printsOnlyIn(main, other) === 0;
-  return all
-    .filter((other) => printsOnlyIn(other, main) >= PASSAGE || (isAlike(other) && mayBeMain(other)))
-    .map(({ name }) => name);
+    ownShare(other, main, isNamed ? 0 : 1) >= ownShare(main, other) * ALIKE ||
+    (!isNamed && printsOnlyIn(main, other) === 0);
+  const isPart = (other: typeof main) =>
+    other === main || printsOnlyIn(other, main) >= PASSAGE || (isAlike(other) && mayBeMain(other));
+  return all.filter(isPart).map(({ name }) => name);
 }
 
 interface Sighting {

@@ -223,3 +223,32 @@ test.each([
   const table = tableOfDocument(await tables.readByPath(filePath), '返回稿.docx', returned.join('\n'));
   expect(table.foreignTokens ?? []).not.toContain(GUARANTOR);
 });
+
+test.each<[string, number[]]>([
+  ['催告函2.docx', [1]],
+  ['返回稿.docx', [0, 1]],
+])(
+  'of two letters that differ in their addressee alone, %s gets back what its name says',
+  async (returned, letters) => {
+    const { tables } = await createTestTables();
+    const masks = [
+      ['张建军', '【张某】'],
+      ['李秀兰', '【李某】'],
+    ];
+    const body = '贵方至今未付清上述工程款，请于收到本函之日起七日内付清，逾期我方将依法提起诉讼。';
+    const names = ['催告函1.docx', '催告函2.docx'];
+    const sourceFiles = names;
+    const texts = Object.fromEntries(
+      names.map((name, index) => [name, `债务人：${masks[index][0]}。${body}`]),
+    );
+    const matches = masks.map(([original, token], index) =>
+      pseudonymAt(original, token, 4, { sourceFile: names[index] }),
+    );
+    const request = { matches, texts, sourceFiles, tableName: '催告', scope: 'project' as const };
+    const { filePath } = await savePseudonymMapping(tables, request);
+    const text = `债务人：【李某】。${body}【张某】、【李某】均应付款。`;
+    const table = tableOfDocument(await tables.readByPath(filePath), returned, text);
+    const { mappings } = buildRestoreMapping(table).mappingData;
+    expect(Object.keys(mappings).sort()).toEqual(letters.map((index) => masks[index][1]).sort());
+  },
+);

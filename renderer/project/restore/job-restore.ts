@@ -52,6 +52,7 @@ export function destinationOf(job: () => AiCollabJobView): RestoreDestination {
       return (FROZEN_NAME.test(name) && job().pendingRestore?.suggestedName) || name;
     },
     isReport: () => job().scope === 'batch',
+    documentName: () => job().pendingRestore?.documentName,
   };
 }
 

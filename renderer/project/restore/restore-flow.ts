@@ -24,6 +24,8 @@ export interface RestoreDestination {
   nameOf(path: string): string;
   /** The documents tell of the whole batch of the job. */
   isReport(): boolean;
+  /** Of the document that came back, before it left. */
+  documentName(): string | undefined;
 }
 
 /** The three steps: documents, table, run. */
@@ -214,6 +216,7 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
         ...(outputPath && { outputPath }),
         preserveExistingOutput: destination !== undefined,
         ...(destination?.isReport() && { isReport: true }),
+        documentName: destination?.documentName(),
       }),
     );
   }

@@ -45,6 +45,7 @@ interface RestoreRoad {
       outputPath?: string;
       preserveExistingOutput: boolean;
       isReport?: boolean;
+      documentName?: string;
     },
   ): Promise<OneAnswer>;
   batch(request: Access & { inputPaths: string[]; outputDir: string }): Promise<BatchAnswer>;

@@ -40,7 +40,7 @@ export function countSensitiveEntities(item: BatchItem): number {
 }
 
 /** Without the organisations that stay readable, as in the list beside the document. */
-function withoutExempted(listed: ReviewEntity[], item: BatchItem): ReviewEntity[] {
+export function withoutExempted(listed: ReviewEntity[], item: BatchItem): ReviewEntity[] {
   const { inForce } = useOrgExemptions();
   const profile = resolveItemProfile(item);
   if (exemptedCategoryLabels(profile, inForce).length === 0) return listed;

@@ -124,11 +124,13 @@ interface AiPendingRestore {
   validation: AiResultValidation;
   /** Page: the file exists, only its completion isn't saved yet. */
   confirmationOnly?: boolean;
-  /** Page, as the three below. */
+  /** Page, as those below. */
   inputPath?: string;
   inputPaths?: string[];
   mappingPath?: string;
   restoredOutputDir?: string;
+  /** Of which this is a new version. A report may tell of others, too. */
+  documentName?: string;
 }
 
 export interface AiCollabJobView {

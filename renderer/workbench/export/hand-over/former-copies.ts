@@ -16,6 +16,9 @@ import { isCorrected } from './review-print.ts';
 /** An export for the user ends without the service for assistants too. */
 const ANSWER_LIMIT_MS = 1000;
 
+const isWithAssistant = ({ sanitizedArtifact, redactionOptions }: AiCollabJobView) =>
+  sanitizedArtifact !== undefined && redactionOptions?.taskMode !== 'redact_only';
+
 export const useFormerCopies = defineStore('workbench-former-copies', () => {
   let noted: AiFormerCopy[] = [];
   const withdrawn = new Set<string>();
@@ -34,14 +37,16 @@ export const useFormerCopies = defineStore('workbench-former-copies', () => {
     note(answer.job);
   }
 
-  async function withdrawCorrected(job: AiCollabJobView, items: readonly BatchItem[]): Promise<void> {
-    for (const document of job.documents?.length ? job.documents : [job]) {
-      const { sanitizedArtifact, redactionOptions } = document;
-      const isWithAssistant = sanitizedArtifact && redactionOptions?.taskMode !== 'redact_only';
+  /** Of a job's documents, those that no longer are what was delivered. */
+  const correctedIn = (job: AiCollabJobView, items: readonly BatchItem[]): AiCollabJobView[] =>
+    (job.documents?.length ? job.documents : [job]).filter((document) => {
       const ids = requestedPathsOf(document).map(requestedItemId);
       const item = items.find(({ id }) => ids.includes(id));
-      if (item && isWithAssistant && isCorrected(item, document)) await withdraw(document);
-    }
+      return item !== undefined && isCorrected(item, document);
+    });
+
+  async function withdrawAll(corrected: readonly AiCollabJobView[]): Promise<void> {
+    for (const document of corrected) if (isWithAssistant(document)) await withdraw(document);
   }
 
   /** While an assistant works on these documents, its copies stay as they were when the user exports for himself. */
@@ -52,9 +57,14 @@ export const useFormerCopies = defineStore('workbench-former-copies', () => {
       requestedPathsOf(job).some((path) => ids.has(requestedItemId(path)));
     const jobs = await withinTime(listPending(), ANSWER_LIMIT_MS).catch(() => []);
     for (const job of jobs?.filter((each) => !each.parentJobId && holdsAny(each)) ?? []) {
-      if (hasReturned(job)) await withdrawCorrected(job, items);
+      const corrected = correctedIn(job, items);
+      if (corrected.length === 0) continue;
+      if (hasReturned(job)) await withdrawAll(corrected);
       const answer = await openTask({ jobId: job.jobId }).catch(() => null);
-      if (answer?.success) [answer.job, ...(answer.job.documents ?? [])].filter(holdsAny).forEach(note);
+      if (!answer?.success) continue;
+      // What was made of the whole batch holds each of them.
+      const outdated = new Set([job, ...corrected].map(({ jobId }) => jobId));
+      [answer.job, ...(answer.job.documents ?? [])].filter(({ jobId }) => outdated.has(jobId)).forEach(note);
     }
   }
 
@@ -93,5 +103,5 @@ export const useFormerCopies = defineStore('workbench-former-copies', () => {
     if (!opened?.success) showToast('未能打开目录，请在文件管理器中查看', 'warning');
   }
 
-  return { note, withdraw, withdrawCorrected, noteDelivered, areSomeRemoved, tellOfTheRest };
+  return { note, withdraw, withdrawAll, noteDelivered, areSomeRemoved, tellOfTheRest };
 });

@@ -16,10 +16,11 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { NOTHING_READ, UNCLEAR_PICTURE } from '#renderer/workbench/documents/page-reading.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
+import { useOrgExemptions } from '#renderer/workbench/job/org-exemptions.ts';
 import { requestedFile } from '#renderer/workbench/job/requested-file.ts';
 import type { AiArtifactView, AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
-import { printOfMasked } from '#shared/aicollab/review-print.ts';
+import { masksMore, printOfMasked } from '#shared/aicollab/review-print.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
@@ -267,6 +268,8 @@ test('who corrects a document is told of the copies from before that he has to d
 });
 
 const WITHDRAW = 'ai-collab:withdraw-copies';
+/** Of a Word file, whose headers and comments stay here unless the user wants them. */
+const printOfCopy = (masked: readonly string[]) => printOfMasked([...masked, 'margins', 'comments']);
 
 test.each([
   ['round_completed', ['张建国'], { released: 1, withdrawn: 0 }],
@@ -281,7 +284,7 @@ test.each([
     const withdraw = ({ jobId }: { jobId: string }) => ({ success: true as const, job: viewOf(jobId) });
     const { page } = start({ '甲.docx': 'ready' }, {}, { [WITHDRAW]: withdraw });
     const job = useAiJob().aiCollabJob!;
-    const reviewPrint = masked && printOfMasked(masked);
+    const reviewPrint = masked && printOfCopy(masked);
     const documents = job.documents!.map((document) => ({ ...document, status, reviewPrint }));
     useAiJob().aiCollabJob = { ...job, status: 'sanitized_artifact_ready', documents };
     const released = (await documentsToHandOver())?.length;
@@ -306,7 +309,26 @@ test('a document that comes back while its copies are written stays as the assis
   expect(page.calls(WITHDRAW)).toEqual([]);
 });
 
-test('who exports a document for himself is told of the copies that assistants have had of it', async () => {
+test.each([
+  [
+    'a court that is masked after all',
+    () => useOrgExemptions().toggleOrgCategory({ category: 'judicial', exempted: false }),
+  ],
+  [
+    'pictures that no longer leave',
+    (item: BatchItem) => useActiveReview().editFindings(item, (draft) => ({ ...draft, removeImages: true })),
+  ],
+])('%s: a correction like a name that was missed', async (_, correct) => {
+  const [item] = start({ '甲.docx': 'ready' }).items;
+  const court = { ...found('李小明', false), type: 'org_name', original: '青山县人民法院' };
+  useActiveReview().takeFindings(item, [court], { isFinal: true });
+  useOrgExemptions().toggleOrgCategory({ category: 'judicial', exempted: true });
+  const before = reviewPrintOf(item);
+  correct(item);
+  expect(masksMore(reviewPrintOf(item), before)).toBe(true);
+});
+
+test('who corrects a document and exports it for himself is told of the copies that assistants have had', async () => {
   const path = '/案件/甲.docx';
   const item = Object.assign(createBatchItem(requestedFile(path), 'docx'), { documentText: TEXT });
   const job = (reviewPrint: string) =>
@@ -325,18 +347,20 @@ test('who exports a document for himself is told of the copies that assistants h
   });
   useDocuments().add([item]);
   useActiveReview().takeFindings(item, [found('张建国', false)], { isFinal: true });
-  listed = job(printOfMasked(['张建国', '李小明']));
+  listed = job(printOfCopy(['张建国', '李小明']));
   await useFormerCopies().noteDelivered([item]);
   void useFormerCopies().tellOfTheRest();
-  expect(useConfirmStore().active?.details).toEqual([{ label: '旧稿', value: '/给助手/甲_v1.docx' }]);
-  expect(page.calls('ai-collab:open-task')).toEqual([{ jobId: 'j' }]);
+  // Nothing is wrong with them yet.
+  expect(useConfirmStore().active).toBeNull();
   expect(page.calls(WITHDRAW)).toEqual([]);
 
   // What he has corrected since is no longer to be read there.
-  listed = job(printOfMasked(['李小明']));
+  listed = job(printOfCopy(['李小明']));
   await useFormerCopies().noteDelivered([item]);
   void useFormerCopies().tellOfTheRest();
+  expect(useConfirmStore().active?.details).toEqual([{ label: '旧稿', value: '/给助手/甲_v1.docx' }]);
   expect(useConfirmStore().active?.description).toContain('已撤回 1 份更正前交给 AI 的脱敏稿');
+  expect(page.calls('ai-collab:open-task')).toEqual([{ jobId: 'j' }]);
   expect(page.calls(WITHDRAW)).toEqual([{ jobId: 'j' }]);
 });
 

@@ -9,6 +9,7 @@ import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import { useFormerCopies } from './former-copies.ts';
 import { isAwaited } from './job-reports.ts';
+import { isCorrected } from './review-print.ts';
 
 const isFailureCode = (code: string | undefined): code is AiCollabFailureCode =>
   code !== undefined && code in AI_COLLAB_FAILURE_MESSAGES;
@@ -63,7 +64,7 @@ export async function giveUp(jobId: string, fileName: string, error: unknown): P
     const { findDocumentOf, findAiJobDocument } = useAiJob();
     const item = findDocumentOf(jobId);
     const job = item && findAiJobDocument(item);
-    if (job) await useFormerCopies().withdrawCorrected(job, [item]);
+    if (job && isCorrected(item, job)) await useFormerCopies().withdrawAll([job]);
   });
 }
 
