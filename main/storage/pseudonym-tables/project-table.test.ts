@@ -252,3 +252,23 @@ test.each<[string, number[]]>([
     expect(Object.keys(mappings).sort()).toEqual(letters.map((index) => masks[index][1]).sort());
   },
 );
+
+test('who restores a document once more gets nothing into it that the first time has left out', async () => {
+  const sellers = { '【乙方某公司一】': '华砺钢铁有限公司', '【乙方某公司二】': '恒锐机械有限公司' };
+  const contractOf = (seller: string) =>
+    [`甲方向${seller}采购货物，`, `货款由甲方汇入${seller}的账户，`, `${seller}收款后十日内交货，`].join('');
+  const names = ['合同1.docx', '合同2.docx'];
+  const originals = Object.values(sellers);
+  const texts = Object.fromEntries(names.map((name, index) => [name, contractOf(originals[index])]));
+  const matches = Object.entries(sellers).map(([token, original], index) =>
+    pseudonymAt(original, token, 4, { sourceFile: names[index] }, 'org'),
+  );
+  const { tables } = await createTestTables();
+  const request = { matches, texts, sourceFiles: names, scope: 'project' as const };
+  const { filePath } = await savePseudonymMapping(tables, request);
+  const table = await tables.readByPath(filePath);
+  for (const second of ['【乙方某公司二】', '恒锐机械有限公司']) {
+    const text = `${contractOf(second)}【乙方某公司一】保修。`;
+    expect(tableOfDocument(table, '合同2_已还原.docx', text).foreignTokens).toEqual(['【乙方某公司一】']);
+  }
+});

@@ -2,6 +2,8 @@
 // spreadsheet its cell too: "名单.xlsx:sheet1:b12:value".
 
 import { basename, parse } from 'node:path';
+import { findPatternMatches } from '#shared/literal-finder.ts';
+import { replaceSpans } from '#shared/replace-spans.ts';
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { documentsIn, mostAlike, printsOf } from './copy-notes.ts';
 import {
@@ -38,10 +40,16 @@ export function tableOfDocument(
   if (scope !== 'project' || !Array.isArray(table.occurrences)) return table;
   const names = [...sourceFiles.map((source) => [source, source]), ...Object.entries(outputNames)];
   const { copies = [] } = table;
-  const prints = printsOf(text);
   const named = sourceOf(basename(returnedPath), names);
-  const documentName = mostAlike(copies, prints) ?? named;
-  const documents = isReport ? [] : documentsIn(copies, prints, { known: documentName, named });
+  const documentsOf = (read: string) => {
+    const prints = printsOf(read);
+    const known = mostAlike(copies, prints) ?? named;
+    return { documentName: known, documents: isReport ? [] : documentsIn(copies, prints, { known, named }) };
+  };
+  const asWritten = documentsOf(text);
+  const asItLeft =
+    asWritten.documents.length > 0 ? asWritten : documentsOf(withTokens(text, table.occurrences));
+  const { documentName, documents } = asItLeft.documents.length > 0 ? asItLeft : asWritten;
   const sources = documentName === undefined ? documents : [documentName];
   if (sources.length === 0) return table;
   const foreign = tokensOfOthers(table, documents);
@@ -62,6 +70,17 @@ export function tableOfDocument(
     foreignTokens: [...foreign],
     formPlaces: table.formPlaces?.filter(({ sourceFile }) => sources.includes(sourceFile)),
   };
+}
+
+/** Whoever restores a document once more has names in it where its copy had pseudonyms. */
+function withTokens(text: string, occurrences: readonly TokenOccurrence[]): string {
+  const tokens = new Map(occurrences.map(({ original, token }) => [trimmedTextOf(original), token]));
+  const places = [...findPatternMatches(text, [...tokens.keys()]).values()].flat();
+  places.sort((a, b) => a.start - b.start || b.end - a.end);
+  return replaceSpans(
+    text,
+    places.map(({ pattern, start, end }) => ({ start, end, replacement: tokens.get(pattern) ?? '' })),
+  );
 }
 
 /** Those that none of these documents left with. Without any document, nobody can say. */
