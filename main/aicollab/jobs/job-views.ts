@@ -36,8 +36,6 @@ const RESTORE_STATES: readonly AiCollabJobState[] = [
 export interface ViewOptions {
   /** The page's fuller view. */
   renderer?: boolean;
-  /** Only for the answers that hand the file over. */
-  exchangePath?: boolean;
 }
 
 /** Records of the first version don't name their workflow. */
@@ -69,6 +67,7 @@ export function hasReversibleEntities(statistics: AiJobStatistics | undefined): 
   return entityCount !== 0 && entityCount !== (irreversibleCount ?? irreversibleAmountCount);
 }
 
+/** @param withExchangePath Only for the answers that hand the file over. */
 export function projectArtifact(artifact: AiCollabArtifact, withExchangePath = false): AiArtifactView {
   const { fallbackReason, exchangePath, attachments } = artifact;
   return {
@@ -219,10 +218,7 @@ function withoutAbsent<Fields extends object>(fields: Fields): Fields {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields;
 }
 
-export function projectJob(
-  job: AiCollabJob,
-  { renderer = false, exchangePath = false }: ViewOptions = {},
-): AiCollabJobView {
+export function projectJob(job: AiCollabJob, { renderer = false }: ViewOptions = {}): AiCollabJobView {
   const round = job.rounds.at(-1);
   const page = renderer ? pageFields(job, round) : {};
   // A new conversation learns what an earlier one had asked for, lists named after clients too, only with the user's yes.
@@ -262,7 +258,7 @@ export function projectJob(
     restoredOutputDir: page.restoredOutputDir,
     reviewIntent: job.reviewIntent,
     review: page.review,
-    sanitizedArtifact: job.artifact && projectArtifact(job.artifact, exchangePath),
+    sanitizedArtifact: job.artifact && projectArtifact(job.artifact),
     validation: round?.validation && { ...round.validation, roundId: round.roundId },
     pendingRestore: pendingRestoreOf(job, round, renderer),
     completion: completionOf(job, round),

@@ -298,9 +298,16 @@ export function mostAlike(copies: readonly CopyNote[], returned: Prints): string
   return first && first.ofReturned !== second?.ofReturned ? first.copy.sourceFile : undefined;
 }
 
+/** In one pass and without a copy: each of several hundred letters is compared with all the others. */
 function countOnlyIn(prints: Prints, { noted, lastCompared: last }: ReturnType<typeof likeness>): number {
-  const comparable = printsUpTo(prints, last);
-  return comparable.length - sharedPrints(comparable, noted).length;
+  let count = 0;
+  let at = 0;
+  for (const print of prints) {
+    if (print > last) break;
+    while (noted[at] < print) at++;
+    if (noted[at] !== print) count++;
+  }
+  return count;
 }
 
 /** Of those that the returned text has. */

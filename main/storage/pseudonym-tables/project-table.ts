@@ -48,7 +48,7 @@ export function tableOfDocument(
   };
   const asWritten = documentsOf(text);
   const asItLeft =
-    asWritten.documents.length > 0 ? asWritten : documentsOf(withTokens(text, table.occurrences));
+    isReport || asWritten.documents.length > 0 ? asWritten : documentsOf(withTokens(text, table.occurrences));
   const { documentName, documents } = asItLeft.documents.length > 0 ? asItLeft : asWritten;
   const sources = documentName === undefined ? documents : [documentName];
   if (sources.length === 0) return table;

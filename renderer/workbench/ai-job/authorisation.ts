@@ -8,7 +8,7 @@ import { messageOf } from '#shared/errors.ts';
 import { showToast } from '../documents/notices.ts';
 import { isDelivered, useAiJob } from '../job/ai-job.ts';
 import { aiText, callerOf } from '../job/texts.ts';
-import { isInRestore } from './restore-rounds.ts';
+import { isInRestore, useRestoreRounds } from './restore-rounds.ts';
 
 export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () => {
   const aiJob = useAiJob();
@@ -67,7 +67,9 @@ export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () =
     return whileBusy(failure, async (job) => {
       const answer = await pelno().aiCollab.cancel({ jobId: job.jobId });
       if (!answer.success) throw new Error(answer.error || failure);
-      // The back end has announced the cancelled job meanwhile, and the next one may be in hand already.
+      // The back end has announced the cancelled job meanwhile, and the next one may be in hand already. Of a single
+      // document of a batch it says nothing, and its restore would come up again.
+      useRestoreRounds().forget(job.jobId);
       aiJob.letGo(job.jobId);
       const toast = isDelivered(job) || isInRestore(job) ? 'Cancelled' : 'Rejected';
       showToast(aiText(`dashboard.aiCollab${toast}Toast`, { caller: callerOf(job) }), 'warning');

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { nextTick } from 'vue';
 import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
@@ -426,6 +427,18 @@ test('rounds are restored one at a time, a failed confirmation is repeated, and 
   (await page.next('ai-collab:resume-local-restore')).answer({ success: true, job: inRestore('b') });
   await goingOn;
   expect([rounds.panelKey, rounds.unfinished]).toEqual(['b:mvr_0001', []]);
+});
+
+test('a restore of an earlier run that the user calls off is gone, though nobody announces the end of a single document', async () => {
+  const left = inRestore('b-0', undefined, 'restore_failed');
+  const { aiJob } = setUp({
+    'ai-collab:list-unfinished-restores': () => [left],
+    'ai-collab:cancel': () => ({ success: true, job: { ...left, status: 'cancelled_by_user' } }),
+  });
+  await expect.poll(() => aiJob.aiCollabJob?.jobId).toBe('b-0');
+  await useAiAuthorisation().rejectAiCollabJob();
+  await nextTick();
+  expect([aiJob.aiCollabJob, useRestoreRounds().unfinished]).toEqual([null, []]);
 });
 
 test('the job whose documents are reviewed comes back after every other one that had its turn', async () => {

@@ -5,8 +5,9 @@ import { fnv1aBase36 } from '../fnv-hash.ts';
 
 export function printOfMasked(masked: readonly string[]): string {
   const counts = new Map<string, number>();
-  for (const text of masked) counts.set(text, (counts.get(text) ?? 0) + 1);
-  return [...counts].map(([text, count]) => `${fnv1aBase36(text)}:${count}`).join(' ');
+  // Counted by hash: of a long list two texts may share one, and would else pass for more than they were.
+  for (const hash of masked.map(fnv1aBase36)) counts.set(hash, (counts.get(hash) ?? 0) + 1);
+  return [...counts].map((entry) => entry.join(':')).join(' ');
 }
 
 const countsOf = (print: string) =>

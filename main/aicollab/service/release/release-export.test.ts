@@ -33,7 +33,7 @@ test('an assistant gets the masked copy, and nothing that names its source', asy
   // For the user: what he reads when he is asked about the job again, and what he needs to correct the copy.
   const { documentNames, originalPath, ...stored } = await job();
   expect([documentNames, originalPath]).toEqual([['张三合同.docx'], sourcePaths[0]]);
-  expect(JSON.stringify([stored, projectJob(await job(), { exchangePath: true })])).not.toMatch(/张三/);
+  expect(JSON.stringify([stored, projectJob(await job())])).not.toMatch(/张三/);
   expect((await prepareExportOnce(desk, jobId)).safeName).toMatch(/_v2\.docx$/);
 });
 

@@ -328,6 +328,18 @@ test.each([
   expect(masksMore(reviewPrintOf(item), before)).toBe(true);
 });
 
+test('a box in a picture of a Word file that was drawn anew is a correction, too', () => {
+  const [item] = start({ '甲.docx': 'ready' }).items;
+  const drawn = { type: 'seal', text: '印章', startOffset: 99, endOffset: 101, meta: { imagePath: 'a.png' } };
+  const printWith = (id: string) => {
+    useActiveReview().editFindings(item, (draft) => ({ ...draft, entities: [{ ...drawn, id }] }));
+    return reviewPrintOf(item);
+  };
+  const before = printWith('entity-manual-image-1');
+  expect(masksMore(printWith('entity-manual-image-1'), before)).toBe(false);
+  expect(masksMore(printWith('entity-manual-image-2'), before)).toBe(true);
+});
+
 test('who corrects a document and exports it for himself is told of the copies that assistants have had', async () => {
   const path = '/案件/甲.docx';
   const item = Object.assign(createBatchItem(requestedFile(path), 'docx'), { documentText: TEXT });

@@ -19,13 +19,16 @@ function removedPartsOf(item: BatchItem): string[] {
   return Object.entries(parts).flatMap(([name, isRemoved]) => (isRemoved ? name : []));
 }
 
-/** Of all that is masked, whatever takes its place. A mark without a text is known by where it lies. */
+/**
+ * Of all that is masked, whatever takes its place. A mark without a text is known by where it lies, and one that isn't on a
+ * page by its id: in a picture of a Word file, or a picture of a workbook.
+ */
 export function reviewPrintOf(item: BatchItem): string {
   const masked = withoutExempted(getItemEntities(item), item).map((entity) =>
     hasOnlyLabel(entity)
       ? storedBoxesOf(entity)
           .map((box) => [entity.pageNumber, box.x, box.y, box.width, box.height].join())
-          .join(';')
+          .join(';') || entity.id
       : entity.text,
   );
   return printOfMasked([...masked, ...removedPartsOf(item)]);
