@@ -1,4 +1,5 @@
 // What the assistant should do where the application's own answer leaves it open.
+import { STATES_WITH_RESULT } from '#shared/aicollab/job-states.ts';
 import { type Fields, fieldsOf, isOneOf, textOf } from '#shared/unknown-values.ts';
 
 const RETRY = '请稍后用相同的参数重试；如仍失败，请提示用户在Tavrin中查看该任务。';
@@ -90,15 +91,6 @@ export function stepAfterRestore({
     : saved;
 }
 
-const WITH_RESULT = [
-  'validating_ai_result',
-  'waiting_for_restore_approval',
-  'restoring',
-  'restore_failed',
-  'round_completed',
-  'completed',
-] as const;
-
 const WITHOUT_RESULT = [
   'waiting_for_session_authorization',
   'waiting_for_user_file_selection',
@@ -113,7 +105,7 @@ const WITHOUT_RESULT = [
 export function stepBeforeRestore({ workflow, documents, status }: Fields): string | undefined {
   if (workflow !== 'secure_review') return undefined;
   const ofBatch = Array.isArray(documents) ? documents.map(fieldsOf) : [];
-  if (ofBatch.some((document) => isOneOf(document.status, WITH_RESULT))) return undefined;
+  if (ofBatch.some((document) => isOneOf(document.status, STATES_WITH_RESULT))) return undefined;
   if (status === 'validating_ai_result') return OPEN_RESTORE;
   if (!isOneOf(status, WITHOUT_RESULT)) return undefined;
   return documents

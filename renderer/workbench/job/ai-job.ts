@@ -4,10 +4,11 @@
 import { createEventHook } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowReactive, shallowRef } from 'vue';
-import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
+import { type AiCollabJobState, STATES_WITH_RESULT } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
 import type { RuleSetV1 } from '#shared/user-rules/rule-set.ts';
 import type { BatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -43,17 +44,8 @@ export const isDelivered = ({ status }: AiCollabJobView): boolean => DELIVERED.i
 export const takesCopies = (job: AiCollabJobView): boolean =>
   job.status === 'waiting_for_human_review' || isDelivered(job);
 
-const RETURNED: readonly AiCollabJobState[] = [
-  'validating_ai_result',
-  'waiting_for_restore_approval',
-  'restoring',
-  'restore_failed',
-  'round_completed',
-  'completed',
-];
-
 /** What the assistant has made of its copy stays, whatever becomes of that copy. */
-export const hasReturned = ({ status }: AiCollabJobView): boolean => RETURNED.includes(status);
+export const hasReturned = ({ status }: AiCollabJobView): boolean => isOneOf(status, STATES_WITH_RESULT);
 
 const BANNER_TEXTS: Partial<Record<AiCollabJobState, string>> = {
   waiting_for_user_file_selection: 'dashboard.aiCollabBannerWaiting',

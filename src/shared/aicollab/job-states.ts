@@ -22,3 +22,13 @@ export const AI_COLLAB_STATE_MESSAGES = {
 export type AiCollabJobState = keyof typeof AI_COLLAB_STATE_MESSAGES;
 
 export const AI_COLLAB_JOB_STATES = Object.keys(AI_COLLAB_STATE_MESSAGES) as AiCollabJobState[];
+
+/** The assistant has returned something, which is checked, waits for its restore or is restored. */
+export const STATES_WITH_RESULT = [
+  'validating_ai_result',
+  'waiting_for_restore_approval',
+  'restoring',
+  'restore_failed',
+  'round_completed',
+  'completed',
+] as const;
