@@ -25,6 +25,7 @@ import { safeResultName } from '../jobs/result-names.ts';
 import type { JobDesk } from './job-desk.ts';
 import { findFormerCopies } from './release/former-copies.ts';
 import { withdrawExport } from './release/prepared-export.ts';
+import { withdrawArtifacts } from './release/withdraw-copies.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
 
 const MAX_OPEN_POINTS = 20;
@@ -175,11 +176,8 @@ export async function cancelOnce(desk: JobDesk, jobId: string): Promise<AiCollab
     await withdrawExport(desk, one);
     await desk.clearFolders(one);
   }
-  // All at once: each change writes the whole index.
   const answered = (await desk.childrenOf(job)).filter(({ state }) => state !== 'cancelled_by_user');
-  for (const one of answered) delete one.artifact;
-  if (answered.length > 0) await desk.saveQuietly(answered);
-  for (const one of answered) await desk.clearExchange(one);
+  if (answered.length > 0) await withdrawArtifacts(desk, answered);
   return projectJob(job, { renderer: true });
 }
 
