@@ -53,13 +53,43 @@ const MARKDOWN_FAILURES: Readonly<Record<string, string>> = {
 
 const percentBefore = (index: number, total: number): number => Math.round((index / total) * 100);
 
+/**
+ * A document of an old format is converted to know by its text which one came back. What then restores it takes the same
+ * conversion, which costs seconds.
+ */
+function convertingOnce(service: OfficeRestoreRequest['legacyOfficeService']) {
+  type Import = typeof service.importLegacyToDocx;
+  let known: { source: Uint8Array; imported: Awaited<ReturnType<Import>> } | undefined;
+  const read: Import = async (source, ...request) => {
+    const imported = await service.importLegacyToDocx(source, ...request);
+    known = { source, imported };
+    return imported;
+  };
+  const take: Import = async (source, ...request) => {
+    const earlier = known;
+    known = undefined;
+    const isSame = earlier !== undefined && Buffer.compare(earlier.source, source) === 0;
+    return isSame ? earlier.imported : service.importLegacyToDocx(source, ...request);
+  };
+  return { read, take };
+}
+
 export function wordRestore(legacyOfficeService: OfficeRestoreRequest['legacyOfficeService']): RestoreKind {
   const preserver = new DocxFormatPreserver();
+  const { read, take } = convertingOnce(legacyOfficeService);
+  const restoring: typeof legacyOfficeService = {
+    importLegacyToDocx: take,
+    exportDocxToLegacy: (...request) => legacyOfficeService.exportDocxToLegacy(...request),
+  };
   // A free name is taken only when its file is whole, so two batches at once would choose the same one.
   const inTurn = oneAtATime();
 
   async function restore(file: FileRestore): Promise<RestoreResult> {
-    const result = await restoreLegacyOfficePseudonyms({ ...file, preserver, legacyOfficeService }).catch(
+    const result = await restoreLegacyOfficePseudonyms({
+      ...file,
+      preserver,
+      legacyOfficeService: restoring,
+    }).catch(
       (error): RestoreFailure => ({ success: false, error: messageOf(error), error_type: codeOf(error) }),
     );
     if (result.success) return result;
@@ -69,7 +99,7 @@ export function wordRestore(legacyOfficeService: OfficeRestoreRequest['legacyOff
   return {
     saveTitle: '保存假名回填后的文档',
     saveFilter: (inputPath) => LEGACY_OFFICE_FILES[extname(inputPath).toLowerCase()] ?? DOCX_FILES,
-    legacyOffice: legacyOfficeService,
+    legacyOffice: { importLegacyToDocx: read },
     async obstacle() {
       const { available, kind } = await preserver.checkDependency();
       if (available) return undefined;

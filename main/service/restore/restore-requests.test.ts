@@ -1,7 +1,7 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { strFromU8, unzipSync } from 'fflate';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { TableExportResult, TableRestoreRequest } from '#bridge/contract/excel.ts';
 import type { RestoreRequest } from '#bridge/contract/pseudonym.ts';
 import { LegacyOfficeService } from '#main/office/legacy/legacy-office-service.ts';
@@ -191,8 +191,12 @@ test.each([
     const other = sellerIn(SALES['合同1.docx']);
     await writeFile(inputPath, await write([SALES['合同2.docx'], `${other}保修`]));
     const authToken = sessions.issueAuthSessionToken(page.id);
+    const convert = vi.spyOn(legacyOffice, 'importLegacyToDocx');
     const answer = await restore({ inputPath, outputPath, mappingPath, authToken }, { tables, sessions });
     expect(answer).toMatchObject({ success: true, stats: { residual_tokens: [other] } });
+    // To know it again and to restore it takes one conversion.
+    expect(convert).toHaveBeenCalledTimes(extension === 'doc' ? 1 : 0);
+    convert.mockRestore();
     const text = (await readDocumentText(outputPath, legacyOffice)) ?? '';
     expect(text).toContain('买方向恒锐机械有限公司采购');
     expect(text).toContain(`${other}保修`);
