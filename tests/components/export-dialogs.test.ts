@@ -107,10 +107,12 @@ test('what stays readable in dozens of documents takes a few lines, and what may
   expect(await page.$eval('tbody', (body) => body.innerText)).toContain('请与知礼联系');
   await press(page, '脱敏这 1 项并继续');
   expect(await emitted('answer')).toMatchObject([[[{ text: '知礼' }]]]);
-  // One press leaves all of them readable, though some weren't ticked before.
+  // The first press takes in what wasn't ticked: no single one leaves all of them readable.
+  await page.locator('th label').click();
+  await press(page, '脱敏这 4 项并继续');
   await page.locator('th label').click();
   await press(page, '全部保留原文并继续');
-  expect((await emitted('answer'))[1]).toEqual([[]]);
+  expect((await emitted('answer'))[2]).toEqual([[]]);
 });
 
 test('of a hundred readable texts those in most places are shown, and the others go along with them', async () => {

@@ -20,6 +20,7 @@ import {
   choicesPresent,
   filterToEnabledTypes,
   knownChoiceIds,
+  VISUAL_TYPE_IDS,
 } from '../documents/entity-choices.ts';
 import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
@@ -208,7 +209,8 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     stopped: AbortSignal,
     replaced: ReadonlySet<string>,
   ): Promise<number> {
-    const searched = scope.searchedTypesOf(item);
+    // A list names texts. What else a search finds is dropped, so that no picture may count as read for it.
+    const searched = scope.searchedTypesOf(item).filter((id) => !VISUAL_TYPE_IDS.includes(id));
     const ids =
       types === 'all' ? searched : searched.filter((id) => types.some((type) => choiceOfType(type) === id));
     if (ids.length + replaced.size === 0) return 0;

@@ -19,6 +19,7 @@ import { useReviewRules } from '../documents/review-rules.ts';
 import { withinTime } from '../documents/within-time.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { getItemEntities } from '../kinds/item-facts.ts';
+import { whiteListTest } from '../unified/audit/rule-set-edits.ts';
 import { useReuse } from './reuse/reuse.ts';
 
 const CANCEL_LIMIT_MS = 10_000;
@@ -87,13 +88,20 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
     return ofJob ? withAddedNames(own, toRaw(ofJob)) : own;
   }
 
-  /** What only an earlier black list had the documents mask, they would go on teaching each other. */
-  function toFind(): StoredCorrection[] {
-    const lessons = reuse.corrections.filter(reachesOthers);
+  /**
+   * What only an earlier black list had the documents mask, they would go on teaching each other, and so what the white
+   * list in force leaves readable. The user's own additions stay masked.
+   */
+  function toFind(item: BatchItem): StoredCorrection[] {
+    const isLeft = whiteListTest(ruleSetFor(item));
+    const lessons = reuse.corrections.filter(
+      (lesson) =>
+        reachesOthers(lesson) && (lesson.origin !== 'automatic' || lesson.isExplicit || !isLeft(lesson)),
+    );
     const { texts, unread } = rules.dropped;
     if (texts.size === 0) return lessons;
     const read = documents.batchItems.filter(
-      (item) => !unread.has(item) && !sheetDraftOf(item)?.automaticDetectionIncomplete,
+      (each) => !unread.has(each) && !sheetDraftOf(each)?.automaticDetectionIncomplete,
     );
     const found = new Set(read.flatMap(getItemEntities).map(({ text }) => normalizeRuleMatchText(text)));
     return lessons.filter(({ origin, isExplicit, pattern }) => {
@@ -122,14 +130,14 @@ export const useDetectionRequests = defineStore('workbench-detection-requests', 
       overrideDocType,
       hint,
       manualPageRotations: pageDraftOf(item)?.pageRotations,
-      workspaceCorrections: readsNewText ? toFind() : learnedElsewhere(toFind(), item),
+      workspaceCorrections: readsNewText ? toFind(item) : learnedElsewhere(toFind(item), item),
       ruleSetSnapshot: ruleSetFor(item),
     };
   }
 
   const tableRequestFor = (item: BatchItem) => ({
     requestId: pageId('detectOnly_batch_excel', 12),
-    workspaceCorrections: correctionsForTable(toFind(), item),
+    workspaceCorrections: correctionsForTable(toFind(item), item),
     ruleSetSnapshot: ruleSetFor(item),
   });
 

@@ -13,6 +13,7 @@ import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { getItemEntities } from '../kinds/item-facts.ts';
+import { marksToCheck } from '../kinds/readers/detection-reader.ts';
 import { useSnapshot } from '../review-file/snapshot.ts';
 import { useProjectNotice } from '../unified/project-notice.ts';
 import { useEntityScope } from './entity-scope.ts';
@@ -296,9 +297,12 @@ test('what a black list masked before its review was opened again stays masked o
     return { ...found(text, pattern, 'other'), meta: meta as unknown as PIIMatch['meta'] };
   });
   const word = add('归档.docx', 'docx', { documentText: text }, byList);
+  word.docxImageScan = { ...word.docxImageScan, count: 1 };
   const search = async (answered: boolean) => {
     const stopped = useRuleSetInReview().use(null);
-    const { answer } = await page.next('desensitization:detect-only');
+    const { request, answer } = await page.next('desensitization:detect-only');
+    // Nobody would look at what a search of its pictures finds, and they would count as searched.
+    expect(marksToCheck(request.enabledRules)).toEqual([]);
     const result = { fileName: '', originalText: text, ocrImageInfos: [], markdownBlockers: [] };
     const failure = { success: false, error: '无法读取', fileName: '' };
     answer((answered ? { success: true, matches: names, ...result } : failure) as never);
@@ -310,7 +314,7 @@ test('what a black list masked before its review was opened again stays masked o
   expect(live(word)).toEqual(['name_cn 李秀英', 'name_cn 王建国']);
 });
 
-test('documents of a batch teach each other nothing that only a dropped black list had them mask', async () => {
+test('documents of a batch teach each other nothing that a list leaves readable, or only a dropped one masked', async () => {
   const page = startPage();
   const [listed, name, added] = ['青藤橙禾', '王丽华', '白鹭计划'];
   useReviewRules().pick(
@@ -348,7 +352,11 @@ test('documents of a batch teach each other nothing that only a dropped black li
     run.answer({ success: true, entities, automaticDetectionIncomplete: false });
     await expect.poll(() => table.detectStatus).toBe('ready');
   }
-  expect(lessonsFor(add('3.xlsx', 'excel', {}))).toEqual([name, added].sort());
+  const later = add('3.xlsx', 'excel', {});
+  expect(lessonsFor(later)).toEqual([name, added].sort());
+  // Nor what a white list leaves readable, except for the user's own addition.
+  useReviewRules().pick(ruleSet(['forceSkip', 'other', name], ['forceSkip', 'other', added]));
+  expect(lessonsFor(later)).toEqual([added]);
 });
 
 test.each<

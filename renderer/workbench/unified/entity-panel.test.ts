@@ -107,7 +107,7 @@ test('the panel goes with the unified mode', async () => {
   expect(panel.isOpen).toBe(false);
 });
 
-test('a kind of organisation stays readable for good at once, also where this review had masked it', async () => {
+test('a kind of organisation that stays readable for good, or no longer does, follows at once in this review too', async () => {
   const own = { ...SYSTEM_PROFILE, id: 'own', readonly: false };
   const preferences = { schemaVersion: 1, defaultProfileId: 'own', updatedAt: '' } as never;
   const page = startPage({
@@ -123,5 +123,7 @@ test('a kind of organisation stays readable for good at once, also where this re
     { profile: { id: 'own', orgExemption: { judicial: true } } },
   ]);
   expect(exemptions.run.categoryOverrides.judicial).toBe(true);
-  expect(page.toasts()).toEqual(['已设为长期保留（已复制为自定义方案）']);
+  await useEntityPanel().persistOrgExemption({ category: 'judicial', exempted: false });
+  expect(exemptions.run.categoryOverrides.judicial).toBe(false);
+  expect(page.toasts()).toEqual(['已设为长期保留（已复制为自定义方案）', '已设为长期必遮（写入方案）']);
 });

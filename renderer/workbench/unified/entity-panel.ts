@@ -262,8 +262,8 @@ export const useEntityPanel = defineStore('workbench-entity-panel', () => {
             ...ofReview,
             orgExemption: { ...ofReview.orgExemption, [category]: exempted },
           };
-        // What was masked for this review only would hide that it now stays.
-        if (exempted && orgExemptions.run.categoryOverrides[category] === false)
+        // What was chosen for this review only would hide the change.
+        if (orgExemptions.run.categoryOverrides[category] === !exempted)
           orgExemptions.toggleOrgCategory({ category, exempted });
         documents.markChanged();
         const place = isCopied ? '已复制为自定义方案' : '写入方案';

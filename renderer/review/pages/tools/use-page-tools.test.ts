@@ -172,6 +172,11 @@ test('a drawn box is added although the search for the rest of its text never an
 
 test('a late reading changes nothing that the user has decided, and Escape loses no piece', async () => {
   const { tools, findings, reads } = open([]);
+  tools.onBoxDrawn(drawn(1, 100));
+  tools.region.setType('bank_card');
+  await reads('13800138000');
+  expect(tools.region.form.value).toMatchObject({ correctedText: '13800138000', targetType: 'bank_card' });
+  tools.region.close();
   tools.onBoxDrawn(drawn(2, 100));
   tools.region.setType('seal');
   await reads('有限公司');

@@ -85,7 +85,7 @@ const cell = (ref: string, text: string) =>
 
 /** Each holds the name, and none has it among its findings. */
 function startProject() {
-  startPage({
+  const page = startPage({
     'image-review:batch-search': ({ fileName, searchText }) => ({
       success: true,
       checkedPageNumbers: [1, 2],
@@ -151,7 +151,7 @@ function startProject() {
     }),
   };
   useProjectModeStore().isUnifiedMode = true;
-  return { items, edits: useProjectEdits() };
+  return { page, items, edits: useProjectEdits() };
 }
 
 const textsIn = (item: BatchItem) => getItemEntities(item).map(({ text }) => text);
@@ -239,6 +239,30 @@ test('a text is added and deleted in all documents, after a question that says h
   expect(textsIn(items.markdown)).toContain('被告');
   await edits.addEntityAcrossProject({ text: '张三峰', type: 'name_cn', source: 'panel' });
   expect(useProjectNotice().notice).toBe('全部文档中没有需要补录的「张三峰」');
+});
+
+test('a text that is added everywhere reaches the document that is being read', async () => {
+  const { page, edits } = startProject();
+  const run = { detectRequestId: 'run', detectSessionId: 'session' };
+  add('在读.docx', 'docx', { detectStatus: 'detecting', ...run });
+  for (const text of ['张三丰', '张三峰'])
+    await edits.addEntityAcrossProject({ text, type: 'name_cn', source: 'panel' });
+  expect(page.calls('desensitization:update-runtime-rules')).toMatchObject(
+    ['张三丰', '张三峰'].map((pattern) => ({ sessionId: 'session', scope: 'project', pattern })),
+  );
+});
+
+test('a deletion in all documents is taken back where it was asked for, an addition only where it shows', async () => {
+  const { items, edits } = startProject();
+  const shown = add('回执.docx', 'docx', { documentText: '收到。' });
+  useDocuments().activeBatchDocId = shown.id;
+  await edits.addEntityAcrossProject({ text: '张三丰', type: 'name_cn', source: 'panel' });
+  expect(useReviewHistory().takeLast(shown.id)).toBeUndefined();
+  const deleting = edits.deleteEntityAcrossProject({ text: '张三丰', type: 'name_cn' });
+  await answer('项目内全部删除', 'confirm');
+  await deleting;
+  await useReviewHistory().takeLast(shown.id)?.takeBack?.();
+  expect(countIn(items, '张三丰')).toEqual([3, 2, 2, 1, 1]);
 });
 
 test('who deletes a text of the black list everywhere is told that later documents mask it again', async () => {

@@ -2,6 +2,7 @@
 import { defineStore } from 'pinia';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { entityPseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
+import { useFeedback } from '#renderer/review/screen/feedback.ts';
 import type {
   OcrCorrectionSummary,
   OcrTextCorrectionRequest,
@@ -10,7 +11,7 @@ import type {
 import { type ConfirmDetail, useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { yieldToPage } from '#renderer/shell/yield-to-page.ts';
-import type { ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { isBeingDetected, type ReviewDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { useReviewRules } from '#renderer/workbench/documents/review-rules.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
@@ -97,6 +98,14 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
     return { additions, incomplete };
   }
 
+  /** As an addition within one document does. What is still queued learns it from the corrections of the review. */
+  function tellRunningDetection(wanted: TypedText): void {
+    const item = documents.batchItems.find(isBeingDetected);
+    if (!item?.detectRequestId) return;
+    const run = { requestId: item.detectRequestId, runtimeSessionId: item.detectSessionId ?? undefined };
+    void useFeedback({ fileName: item.file.name, ...run }).sendRuntimeRuleUpdate(wanted, 'project');
+  }
+
   async function addEntityAcrossProject({ source, ...request }: ProjectAddition): Promise<void> {
     const wanted = wantedTextOf(request);
     if (!project.isUnifiedMode || !wanted.text) return;
@@ -107,7 +116,6 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
     if (session.id !== sessionId) return;
     tellOfIncomplete(incomplete);
     const total = additions.reduce((sum, { count }) => sum + count, 0);
-    if (total === 0) return notice.show(`全部文档中没有需要补录的「${wanted.text}」`);
     if (source !== 'panel' && total > 1) {
       const answer = await confirm.open({
         title: '项目内全部添加',
@@ -119,6 +127,8 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
       });
       if (answer !== true) return;
     }
+    tellRunningDetection(wanted);
+    if (total === 0) return notice.show(`全部文档中没有需要补录的「${wanted.text}」`);
     const step = projectStep();
     for (const { item, addition } of additions) {
       if (documents.batchItems.includes(item)) step.apply(item, (draft) => addition.addTo(draft));
@@ -197,6 +207,7 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
     lastCorrectionAnalysis = phase === 'preview' ? plan : null;
     if (!isCurrent) tellOfIncomplete(plan.incomplete);
     if (phase === 'preview') return plan.summary;
+    tellRunningDetection({ text: request.correctedText, type: request.targetType });
     const summary = applyProjectCorrection(request, plan);
     await mapping.rebuildUnifiedMapping();
     return summary;

@@ -139,10 +139,18 @@ export function projectStep() {
       }),
     /** To be called when all is applied. */
     record(): void {
-      const documentIds = [...new Set(done.map(({ item }) => item.id))];
+      const documentIds = new Set(done.map(({ item }) => item.id));
       const changes = done.flatMap((document) => document.changes);
       const unmasks = effectOfUndoing(changes).gone;
-      useReviewHistory().record({ documentIds, size: changes.length, takeBack, unmasks });
+      // A deletion is also taken back where the user asked for it. No press unmasks what isn't on screen.
+      const { activeBatchDocId } = useDocuments();
+      if (unmasks.length === 0 && activeBatchDocId) documentIds.add(activeBatchDocId);
+      useReviewHistory().record({
+        documentIds: [...documentIds],
+        size: changes.length,
+        takeBack,
+        unmasks,
+      });
     },
   };
 }

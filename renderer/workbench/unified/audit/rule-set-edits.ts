@@ -76,6 +76,16 @@ export function blackListTest(ruleSet: RuleSetV1 | null): (text: string) => bool
   };
 }
 
+/** The white list leaves a text under the type alone that it names. */
+export function whiteListTest(
+  ruleSet: RuleSetV1 | null,
+): (text: Pick<RuleEntryV1, 'entityType' | 'pattern'>) => boolean {
+  const listed = new Set(
+    entriesOf(ruleSet, 'forceSkip').map(({ entityType, pattern }) => keyOf(entityType, pattern)),
+  );
+  return ({ entityType, pattern }) => listed.has(keyOf(entityType, pattern));
+}
+
 function withFindings(item: BatchItem, draft: ReviewDraft, findings: readonly Finding[]): ReviewDraft {
   if (!isSheetDraft(draft)) return { ...draft, entities: findings as ReviewEntity[] };
   const marked = { ...draft, entities: findings as TableEntity[], formulaConsent: false };
@@ -299,12 +309,10 @@ export function releasedEntries(
   earlier: readonly (RuleSetV1 | null)[],
   ruleSet: RuleSetV1 | null,
 ): RuleEntryV1[] {
-  const skipped = new Set(
-    entriesOf(ruleSet, 'forceSkip').map(({ entityType, pattern }) => keyOf(entityType, pattern)),
-  );
+  const isSkipped = whiteListTest(ruleSet);
   const released = earlier
     .flatMap((list) => entriesOf(list, 'forceSkip'))
-    .filter(({ entityType, pattern }) => !skipped.has(keyOf(entityType, pattern)));
+    .filter((entry) => !isSkipped(entry));
   if (released.length === 0 || !isReviewed(item)) return [];
   const findings: readonly Finding[] = item.reviewDraft.entities;
   const found = new Set(findings.map(({ text }) => normalizeRuleMatchText(text)));

@@ -44,6 +44,8 @@ export function useRegionForm(readText: (box: DrawnBox) => Promise<string | unde
   /** Earlier pieces of the same finding, with what the dialog said about them. */
   const pending = shallowRef<{ shapes: ShapedBox[]; content: RegionContent }>();
   let lastType = EMPTY_FORM.targetType;
+  /** The user has chosen it for the box on screen. */
+  let chosenType: string | undefined;
 
   /** As the user drew them: beside the text that was read in one may stand what OCR can't read, such as a signature. */
   const boxes = computed((): ShapedBox[] => [
@@ -73,6 +75,7 @@ export function useRegionForm(readText: (box: DrawnBox) => Promise<string | unde
     const targetType = typedAs ?? lastType;
     const { page, ...box } = drawn;
     shape.value = box;
+    chosenType = undefined;
     form.value = { ...EMPTY_FORM, targetType, ...pending.value?.content };
     const current = form.value;
     if (current.targetType === 'seal') current.correctedText = SEAL_TEXT;
@@ -85,10 +88,10 @@ export function useRegionForm(readText: (box: DrawnBox) => Promise<string | unde
     if (!text) return;
     current.recognizedText += text;
     current.correctedText += text;
-    current.targetType = detectBestType(current.correctedText) ?? current.targetType;
+    current.targetType = chosenType ?? detectBestType(current.correctedText) ?? current.targetType;
   }
 
-  /** Whatever the user changes, a reading that comes later is dropped, and the last check no longer holds. */
+  /** Whatever the user changes but the type, a reading that comes later is dropped. The last check no longer holds. */
   function change(fields: Partial<CorrectionForm>): void {
     if (form.value) Object.assign(form.value, fields, { summary: null, recognizing: false });
   }
@@ -98,9 +101,10 @@ export function useRegionForm(readText: (box: DrawnBox) => Promise<string | unde
     if (shape.value) {
       if (targetType === 'seal') change({ ...NO_TEXTS, correctedText: SEAL_TEXT });
       else if (form.value.targetType === 'seal') change(NO_TEXTS);
-      lastType = targetType;
+      lastType = chosenType = targetType;
     }
-    change({ targetType, directRegion: targetType === 'other' && form.value.directRegion });
+    const directRegion = targetType === 'other' && form.value.directRegion;
+    Object.assign(form.value, { targetType, directRegion, summary: null });
   }
 
   function setManualDirectRegion(directRegion: boolean): void {
