@@ -268,15 +268,15 @@ test('what no page shows goes, whoever it names, and what a page shows stays', a
 
 test('names and targets that tell of nobody stay, and with them the references to a clause', async () => {
   const harmless = {
-    names: ['合同条款内容', '付款条款'],
-    targets: ['附件一.pdf', '附件/验收单.docx', 'mailto:service@example.com'],
+    names: ['合同条款内容', '付款条款', '附件一编号'],
+    targets: ['附件一.pdf', 'mailto:service@example.com'],
   };
   const telling = {
-    // An entity, a part of one, somebody else, and a word that nobody knows.
-    names: ['张三丰条款', '星河条款', '李晓梅条款', '德恒条款'],
+    // An entity, a part of one, somebody else, a word that nobody knows, and firms that are called after things.
+    names: ['张三丰条款', '星河条款', '李晓梅条款', '德恒条款', '大地合同编号', '希望标题'],
     targets: [
       ...['证据/张三丰.pdf', encodeURI('证据/张三丰.pdf'), '%D5%C5%C8%FD.pdf', '合同13812.pdf'],
-      ...['2023沪01民初123号判决书.pdf', '证据/锦绣路8号租赁合同.pdf', '138-1234-5678.pdf'],
+      ...['明珠集团合同.docx', '高明借条.pdf', '验收单.docx', '138-1234-5678.pdf'],
       ...['C:\\Users\\zhang\\附件.pdf', 'mailto:zhang@example.com', 'tel:13800138000'],
     ],
   };
@@ -298,6 +298,7 @@ test('names and targets that tell of nobody stay, and with them the references t
       body: [
         ...['张三丰，青州星河贸易有限公司', ...clauses, ...links],
         paragraph(hyperlink('mailto:service@example.com', '邮箱：service@example.com')),
+        paragraph(hyperlink('附件一.pdf', '见附件一')),
         paragraph(field('REF 无此书签 \\h', '第九条')),
       ],
       relationships: [{ type: 'styles', target: 'styles.xml' }],
@@ -310,8 +311,24 @@ test('names and targets that tell of nobody stay, and with them the references t
   for (const gone of [...telling.names, ...telling.targets])
     expect(entriesWith(gone, data), gone).toEqual([]);
   const references = text('word/document.xml').match(/(?<=REF )\S+(?= \\h)/g);
-  expect(references).toEqual([...harmless.names, 'bookmark_1', 'bookmark_2', 'bookmark_3', 'bookmark_4']);
+  expect(references).toEqual([...harmless.names, ...telling.names.map((_, at) => `bookmark_${at + 1}`)]);
   expect((await printDocx(data)).text).toContain('第九条');
+});
+
+test('a check box can still be ticked, and other controls leave their text', async () => {
+  const box =
+    '<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="1"/></w14:checkbox>';
+  const control = (kind: string, shown: string) =>
+    `<w:sdt><w:sdtPr><w:alias w:val="李晓梅同意"/><w:dataBinding w:xpath="/李晓梅"/>${kind}</w:sdtPr><w:sdtContent>${run(shown)}</w:sdtContent></w:sdt>`;
+  const { data, text } = mask(
+    { body: [paragraph(control(box, '☒'), '同意，', control('<w:text/>', '张三丰'))] },
+    [NAME],
+  );
+  expect(entriesWith('李晓梅', data)).toEqual([]);
+  const xml = text('word/document.xml');
+  expect(xml.match(/<w:sdt>.*?<w14:checked /g)).toHaveLength(1);
+  expect(xml).toMatch(/☒.*<\/w:sdt>.*【姓名001】/);
+  expect((await printDocx(data)).text).toContain('☒同意');
 });
 
 test('an embedded font stays unless it tells which characters the original used', async () => {

@@ -209,6 +209,10 @@ test('addresses become links, in place of those that an editor made', async () =
     body: [
       paragraph(hyperlink('https://old.example/', bold('见【邮箱】或【网址】。'))),
       paragraph(inserted('【邮箱】')),
+      paragraph(field('HYPERLINK "mailto:【邮箱】"', '【邮箱】'), field('PAGE', '1')),
+      paragraph(
+        `<w:fldSimple w:instr=" HYPERLINK &quot;http://old.example/&quot; ">${run('【网址】')}</w:fldSimple>`,
+      ),
     ],
     footers: { default: ['【网址】'] },
   });
@@ -216,7 +220,7 @@ test('addresses become links, in place of those that an editor made', async () =
     { pseudonym: '【邮箱】', normalized: 'a@b.cn', entityType: 'email' },
     { pseudonym: '【网址】', normalized: 'www.b.cn', entityType: 'url' },
   ]);
-  expect(text()).toBe('见a@b.cn或www.b.cn。|a@b.cn|');
+  expect(text()).toBe('见a@b.cn或www.b.cn。|a@b.cn|a@b.cn PAGE 1|www.b.cn|');
   const links = [...xml().matchAll(/<w:hyperlink r:id="(\w+)"><w:r><w:rPr><w:b\/><\/w:rPr><w:t>([^<]*)/g)];
   const targets = xml('word/_rels/document.xml.rels');
   expect(
@@ -226,8 +230,9 @@ test('addresses become links, in place of those that an editor made', async () =
     ['www.b.cn', 'https://www.b.cn'],
   ]);
   expect(targets).not.toContain('old.example');
-  expect(result.stats.hyperlinks_restored).toBe(3);
-  expect((await printDocx(output)).text.match(/www\.b\.cn/g)).toHaveLength(2);
+  expect(xml().match(/<w:hyperlink /g)).toHaveLength(4);
+  expect(result.stats.hyperlinks_restored).toBe(5);
+  expect((await printDocx(output)).text.match(/www\.b\.cn/g)).toHaveLength(3);
 });
 
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';

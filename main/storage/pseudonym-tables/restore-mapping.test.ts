@@ -22,12 +22,13 @@ test.each([
   ['Gregor Halloran', 'Gregor Halloran'],
   ['英国 12 Baker  Street, London', '英国 12 Baker Street, London'],
   ['人 民 币 1.4 元', '人民币 1.4 元'],
+  ['人民币 贰仟 元整', '人民币 贰仟 元整'],
   ['189 7710 2836', '189 7710 2836'],
   ['1897710\n2836', '18977102836'],
   ['13812345678\n0571-88001234', '13812345678 0571-88001234'],
   ['2025-11-03 08:58', '2025-11-03 08:58'],
 ])(
-  'only figures, foreign words and whole phone numbers keep the blanks between them: %j',
+  'only sums, figures, foreign words and whole phone numbers keep the blanks between them: %j',
   (original, restored) => {
     const mappings = { A: original.replaceAll(' ', '') };
     const { mappingData } = buildRestoreMapping({ mappings, occurrences: [{ token: 'A', original }] });

@@ -16,6 +16,9 @@ const CELL_SOURCE = /^(?:(.+):)?([^:]+):([A-Za-z]+\d+):(?:value|formula)$/;
 const WORKBOOK_NAME = /\.(?:xlsx|csv)$/i;
 /** 1.4 元, 2024 年 3 月 5 日, 189 7710 2836 */
 const BLANK_AT_DIGIT = /(?<=\d)[ \u00a0]+(?=\S)|(?<=\S)[ \u00a0]+(?=\d)/;
+/** 贰仟 元整, 3万 元 */
+const SUM_IN_WORDS = /[壹贰叁肆伍陆柒捌玖拾佰仟万亿]\s*[元圆]/;
+const BLANK = /[ \u00a0]+/;
 /** "Gregor Halloran", "12 Baker Street, London", "2025-11-03 08:58"; not the blanks of "张 三". */
 const LATIN_WORD_OR_TIME = /\p{Script=Latin}{2}|\d:\d/u;
 const BLANK_BETWEEN_WORDS = /(?<=[!-~\p{Script=Latin}])[ \u00a0]+(?=[!-~\p{Script=Latin}])/u;
@@ -213,7 +216,7 @@ const writtenFormOf = ({ original, before, after, sourceFile }: FormPlace): Writ
 function restoredForm(original: string): string {
   const between = LATIN_WORD_OR_TIME.test(original) ? BLANK_BETWEEN_WORDS : BETWEEN_PHONES;
   return original
-    .split(BLANK_AT_DIGIT)
+    .split(SUM_IN_WORDS.test(original) ? BLANK : BLANK_AT_DIGIT)
     .flatMap((part) => part.split(between))
     .map(removeEntityTextSpaces)
     .join(' ');

@@ -7,8 +7,8 @@ export const STRING_LITERAL = '"(?:[^"]|"")*"';
 /** 'My ''own'' sheet' */
 export const QUOTED_SHEET = "'(?:[^']|'')+'";
 export const NAME_CHARACTER = String.raw`[\p{L}\p{N}_.]`;
-/** Sheet1!, 名单!, 'My sheet'! */
-export const SHEET_PREFIX = String.raw`(?:${QUOTED_SHEET}|[\p{L}_]${NAME_CHARACTER}*)!`;
+/** Sheet1!, 'My sheet'!, and 1月份! as LibreOffice writes it. */
+export const SHEET_PREFIX = `(?:${QUOTED_SHEET}|${NAME_CHARACTER}+)!`;
 
 const LITERALS = new RegExp(`${STRING_LITERAL}|${QUOTED_SHEET}`, 'g');
 /** Sheet2!$B3, A:$C or 2:$5. Literals and other quoted names match too, so that nothing inside them does. */

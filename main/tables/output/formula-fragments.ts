@@ -1,6 +1,8 @@
 // LEFT(C2,14) shows most of an identity number without holding the masked text, so no mark and no search finds it.
 import { spansOverlap } from '#main/engine/text/span-index.ts';
-import { excelAddress, rangeArea, tableCellKey } from '#shared/tables/cell-address.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { excelAddress, excelPosition, rangeArea, tableCellKey } from '#shared/tables/cell-address.ts';
+import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import { applyCellReplacements, type TableEntity } from '#shared/tables/table-entities.ts';
 import type { SheetCell, TableLeftover } from '#shared/tables/workbook.ts';
 import { writtenDateOf } from '#shared/tables/written-date.ts';
@@ -55,7 +57,7 @@ export async function readFormulaFragments(
   const masked = new Map(inText.map((mark) => [mark.text, mark]));
   /** By the key of a result, the marks on the texts that it shows a part of. */
   const behind = new Map<string, TableEntity[]>();
-  const marksReadBy = markReader(source, masks, behind);
+  const cellsReadBy = cellReader(source, masks, inText, behind);
   for (const { id, name } of source.book.sheets) {
     const runs = new Map<string, { columns: Set<number>; results: [Result, Piece][] }>();
     const found = new Map<number, Set<string>>();
@@ -82,13 +84,13 @@ export async function readFormulaFragments(
         const others = [...datesIn(readable, cell), ...(isCut ? piecesIn(readable, SHORT_PIECE) : [])];
         if (telling.length + others.length === 0) continue;
         const isValue = values.has(tableCellKey(id, ref));
-        const read = isCut || isValue ? marksReadBy(formula, name) : [];
+        const read = isCut || isValue ? cellsReadBy(formula, name) : undefined;
         const taken: Piece[] = [];
         for (const piece of [...telling, ...others]) {
           if (taken.some((other) => spansOverlap(other, piece))) continue;
           // The region that is looked up for a company is no part of its name.
           const isPart = isCut || !HAN.test(piece.text);
-          const mark = isPart ? read.find((one) => one.text.includes(piece.text)) : undefined;
+          const mark = isPart ? read?.marks.find((one) => one.text.includes(piece.text)) : undefined;
           if (!mark && !telling.includes(piece)) continue;
           taken.push(piece);
           if (mark && isValue) mask(cell, piece, mark);
@@ -96,8 +98,12 @@ export async function readFormulaFragments(
           else {
             const places = runs.get(piece.text) ?? { columns: new Set(), results: [] };
             runs.set(piece.text, places);
+            // The region that is looked up for an identity number is a part of some address by chance.
+            const isChance = HAN.test(piece.text)
+              ? !read?.mayBeFound(piece.text)
+              : !isCut && SHORT_NUMBER.test(piece.text);
             // The text of a cell itself would keep that of its whole block in memory.
-            if (isValue && isPart && (isCut || !SHORT_NUMBER.test(piece.text)))
+            if (isValue && isPart && !isChance)
               places.results.push(structuredClone([{ ref, text, type, display }, piece]));
             else places.columns.add(col);
           }
@@ -164,24 +170,60 @@ function readableResult(sheetId: string, cell: SheetCell, masks: TableMasks): st
   );
 }
 
-/** Answers the marks on the single cells that a formula names. */
-function markReader(
+interface CellsRead {
+  /** On the single cells that a formula names. */
+  marks: readonly TableEntity[];
+  /** Whether a masked text in the columns that it searches may hold a piece, as for LEFT(VLOOKUP(A2,名单!A:B,2,0),2). */
+  mayBeFound: (piece: string) => boolean;
+}
+
+function cellReader(
   source: TableSource,
   masks: TableMasks,
+  inText: readonly TableEntity[],
   behind: ReadonlyMap<string, readonly TableEntity[]>,
-): (formula: string, sheetName: string) => readonly TableEntity[] {
+): (formula: string, sheetName: string) => CellsRead {
   const resolve = createFormulaReferenceResolver(
     source.formulaNames,
     source.book.sheets.map(({ name }) => name),
   );
   const idOf = new Map(source.book.sheets.map(({ id, name }) => [name.toLowerCase(), id]));
-  return (formula, sheetName) =>
-    resolve(formula, sheetName).refs.flatMap(({ sheet, range }) => {
-      const id = rangeArea(range) === 1 ? idOf.get(sheet.toLowerCase()) : undefined;
-      if (id === undefined) return [];
+  let columns: MaskedColumn[] | undefined;
+  return (formula, sheetName) => {
+    const { refs, unsupported } = resolve(formula, sheetName);
+    const marks: TableEntity[] = [];
+    const searched: { id: string; range: CellRange }[] = [];
+    for (const { sheet, range } of refs) {
+      const id = idOf.get(sheet.toLowerCase());
+      if (id === undefined) continue;
       const ref = excelAddress(range.r1, range.c1);
-      return [...(masks.entitiesOn(id, ref) ?? []), ...(behind.get(tableCellKey(id, ref)) ?? [])];
-    });
+      if (rangeArea(range) > 1) searched.push({ id, range });
+      else marks.push(...(masks.entitiesOn(id, ref) ?? []), ...(behind.get(tableCellKey(id, ref)) ?? []));
+    }
+    const isSearched = ({ sheetId, col }: MaskedColumn) =>
+      searched.some(({ id, range }) => id === sheetId && range.c1 <= col && col <= range.c2);
+    const mayBeFound = (piece: string) => {
+      columns ??= maskedColumns(inText);
+      return unsupported || columns.some((column) => isSearched(column) && column.texts.includes(piece));
+    };
+    return { marks, mayBeFound };
+  };
+}
+
+interface MaskedColumn {
+  sheetId: string;
+  col: number;
+  /** All that is masked in it. */
+  texts: string;
+}
+
+function maskedColumns(marks: readonly TableEntity[]): MaskedColumn[] {
+  const byColumn = groupBy(marks, ({ sheetId, cellRef }) => `${sheetId} ${cellRef.replace(/\d+$/, '')}`);
+  return Array.from(byColumn.values(), (own) => ({
+    sheetId: own[0].sheetId,
+    col: excelPosition(own[0].cellRef).col,
+    texts: own.map(({ text }) => text).join('\n'),
+  }));
 }
 
 /** With the text that holds each. */

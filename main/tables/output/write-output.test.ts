@@ -22,6 +22,7 @@ import { writeRestoredTable, writeTableOutput } from './write-output.ts';
 const SHEET = 'xl/worksheets/sheet1.xml';
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006';
 const ID = '110101199003071234';
+const ADDRESS = '青州市河东区和平路3号';
 const open = (bytes: Uint8Array) => openTablePackage('a.xlsx', bytes);
 
 async function exported(
@@ -399,22 +400,29 @@ test('a result that is a part of a masked text is masked as that is, and named w
     ['110000+101', 'n', '110101', '110101', '110101'],
     ['MID(Z9,7,8)', 'str', '19900307', '19900307', '19900307'],
     ['VLOOKUP(A1,X1:Z9,3,0)', 'str', '工号110101', '工号110101', '工号110101'],
+    ['VLOOKUP(LEFT(B1,6),X1:Z9,3,0)', 'str', '河东区', '河东区', '河东区'],
+    ['LEFT(VLOOKUP(B1,A4:B9,2,0),3)', 'str', '青州市', '【址1】', '【址1】'],
   ];
   const cells = results.map(
     ([formula, type, text], at) =>
-      `<c r="${'ABCDEFGHIJK'[at]}3" t="${type}"><f>${formula}</f><v>${text}</v></c>`,
+      `<c r="${'ABCDEFGHIJKLM'[at]}3" t="${type}"><f>${formula}</f><v>${text}</v></c>`,
   );
   const table = await open(
-    workbookOf({ ...PEOPLE, rows: `${PEOPLE.rows}<row r="3">${cells.join('')}</row>` }),
+    workbookOf({
+      ...PEOPLE,
+      rows: `${PEOPLE.rows}<row r="3">${cells.join('')}</row><row r="4"><c r="B4" t="inlineStr"><is><t>${ADDRESS}</t></is></c></row>`,
+    }),
   );
+  const address = markOn(table.book, 'B4', ADDRESS, '【址1】');
   const stars = [markOn(table.book, 'B1', ID, `110101********${tail}`)].map((mark) => ({
     ...mark,
     action: 'partial_star' as const,
   }));
-  for (const [entities, column] of [
-    [marksOn(table), 3],
-    [stars, 4],
-  ] as const) {
+  const rounds: [TableEntity[], 3 | 4][] = [
+    [[...marksOn(table), address], 3],
+    [[...stars, address], 4],
+  ];
+  for (const [entities, column] of rounds) {
     for (const format of ['xlsx', 'values'] as const) {
       const { bytes, leftovers } = await exported(table, entities, format);
       const written = (await open(bytes)).book.sheets[0].cells.filter(({ row }) => row === 2);
@@ -422,6 +430,7 @@ test('a result that is a part of a masked text is masked as that is, and named w
       expect(leftovers).toEqual([
         { sheetName: '名单', place: '公式结果，J 列', texts: ['19900307'] },
         { sheetName: '名单', place: '公式结果，K 列', texts: ['110101'] },
+        { sheetName: '名单', place: '公式结果，L 列', texts: ['河东区'] },
       ]);
     }
   }
@@ -939,16 +948,16 @@ test('a masked name is replaced on the tabs, in choices and in rules, and put ba
   const choices = (name: string, more = '') =>
     `<dataValidation promptTitle="${name}" prompt="先问${name}" sqref="B1"><formula1>"${name},李四${more}"</formula1></dataValidation>`;
   const parts = (name: string) => ({
-    'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${RELATED}"><sheets><sheet name="${name} 12月" sheetId="1" r:id="rId1"/></sheets><definedNames><definedName name="n">'${name} 12月'!$A$1&amp;"${name}"</definedName></definedNames></workbook>`,
+    'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${RELATED}"><sheets><sheet name="12月${name}" sheetId="1" r:id="rId1"/></sheets><definedNames><definedName name="n">'12月${name}'!$A$1&amp;"${name}"</definedName></definedNames></workbook>`,
   });
-  const rows = `<row r="1"><c r="A1" t="inlineStr"><is><t>张三</t></is></c><c r="B1"><f>SUM('张三 12月'!D1)</f><v>0</v></c><c r="C1"><v>12</v></c></row>`;
+  const rows = `<row r="1"><c r="A1" t="inlineStr"><is><t>张三</t></is></c><c r="B1"><f>SUM(12月张三!D1)</f><v>0</v></c><c r="C1"><v>12</v></c></row>`;
   const long = choices('张三', `,王五${'长'.repeat(245)}`);
   const after = `${rule('张三')}<dataValidations count="2">${choices('张三')}${long}</dataValidations>`;
   const table = await open(workbookOf({ rows, after, parts: parts('张三') }));
   const marks = [markOn(table.book, 'A1', '张三', '【姓名001】'), markOn(table.book, 'C1', '12', '*')];
   const { bytes, removed } = await exported(table, marks, 'xlsx');
   expect(entriesWith('张三', bytes)).toEqual([]);
-  expect(unzip(bytes).text(SHEET)).toContain('<f>SUM(&apos;【姓名001】 12月&apos;!D1)</f>');
+  expect(unzip(bytes).text(SHEET)).toContain('<f>SUM(&apos;12月【姓名001】&apos;!D1)</f>');
   expect(removed).toEqual([expect.stringContaining('下拉选项')]);
   const restored = unzip((await (await open(bytes)).restore({ '【姓名001】': '张三' })).buffer);
   expect(restored.text('xl/workbook.xml')).toContain(

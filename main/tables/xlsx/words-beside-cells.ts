@@ -12,9 +12,9 @@ import { children } from './package-parts.ts';
 
 const LONGEST_SHEET_NAME = 31;
 const NOT_IN_SHEET_NAMES = /[\\/*?[\]:]/g;
-/** 名单!, '1月 名单'!, 一月:三月! */
+/** 名单!, 1月份!, '1月 名单'!, 一月:三月! */
 const SHEETS_OF_REFERENCE = new RegExp(
-  String.raw`(?:'((?:[^']|'')+)'|(?<!${NAME_CHARACTER})([\p{L}_]${NAME_CHARACTER}*(?::[\p{L}_]${NAME_CHARACTER}*)?))!`,
+  `(?:'((?:[^']|'')+)'|(?<!${NAME_CHARACTER})(${NAME_CHARACTER}+(?::${NAME_CHARACTER}+)?))!`,
   'gu',
 );
 const LITERALS = new RegExp(STRING_LITERAL, 'g');

@@ -189,7 +189,7 @@ function settleContent(element: XmlElement, options: SettlingOptions): boolean {
 }
 
 function contentInPlaceOf(element: XmlElement): XmlNode[] | undefined {
-  if (element.tag === 'w:sdt') return controlContent(element);
+  if (element.tag === 'w:sdt') return bareCheckBox(element) ?? controlContent(element);
   if (element.tag === 'AlternateContent') return textAlternative(element);
   return element.children.filter((node) => !isElement(node) || !MARKS_OF_WRAPPERS.has(node.tag));
 }
@@ -204,6 +204,18 @@ function holdsText({ children }: XmlElement): boolean {
   return children.some(
     (child) => isElement(child) && (child.tag === 'w:t' || (child.tag !== 'w:p' && holdsText(child))),
   );
+}
+
+/** What a box needs to be ticked. How somebody has called it, and the data that it is tied to, are on no page. */
+const OF_CHECK_BOX = new Set(['w:rPr', 'w:id', 'checkbox']);
+
+function bareCheckBox(control: XmlElement): XmlNode[] | undefined {
+  const properties = childOf(control, 'w:sdtPr');
+  if (!properties || !childOf(properties, 'checkbox')) return undefined;
+  properties.children = properties.children.filter(
+    (child) => isElement(child) && OF_CHECK_BOX.has(child.tag),
+  );
+  return [control];
 }
 
 function controlContent(control: XmlElement): XmlNode[] {

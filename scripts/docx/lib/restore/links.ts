@@ -1,5 +1,5 @@
 // The masking took the links around mail and web addresses away; a restored address gets one again.
-import { newChild } from '#main/base/xml/xml-tree.ts';
+import { newChild, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
 import {
   dropUnusedRelationships,
@@ -7,6 +7,7 @@ import {
   relationshipPartName,
 } from '../package/relationships.ts';
 import { unwrapHyperlink } from '../text/run-replacement.ts';
+import { type Link, readLinks, unlink } from '../text/telling-links.ts';
 import { splitRun, type WrittenEdit } from './passages.ts';
 
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
@@ -14,7 +15,9 @@ const STRICT_RELATIONSHIPS = 'http://purl.oclc.org/ooxml/officeDocument/relation
 const NO_RELATIONSHIPS =
   '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>';
 /** A link in a tracked insertion or in a formula makes the file invalid. */
-const MAY_HOLD_LINKS: ReadonlySet<string> = new Set(['w:p', 'w:sdtContent', 'w:smartTag', 'w:customXml']);
+const MAY_HOLD_LINKS: ReadonlySet<string> = new Set([
+  ...['w:p', 'w:sdtContent', 'w:smartTag', 'w:customXml', 'w:fldSimple'],
+]);
 
 /** None for an entity that is no address. */
 export function linkTargetOf(type: string | undefined, value: string): string | undefined {
@@ -28,6 +31,7 @@ export class PartLinks {
   readonly #parts: PackageParts;
   readonly #owner: PackagePart;
   readonly #dissolved = new Set<string>();
+  readonly #made = new Set<XmlElement>();
   #usedIds: Set<string> | undefined;
   #number = 0;
 
@@ -44,11 +48,17 @@ export class PartLinks {
     const link = newChild(run, 'hyperlink');
     link.attributes = this.#referenceTo(target);
     splitRun(run, node, [link], [node]);
+    this.#made.add(link);
     return true;
   }
 
-  /** Drops the targets of the links that were dissolved. */
+  /** Dissolves the fields that lead elsewhere from the same place, and drops the targets of the links that were dissolved. */
   finish(): void {
+    const links = this.#made.size > 0 ? readLinks(treeOf(this.#owner)) : [];
+    const others = links.filter(({ markup }) => this.#made.has(markup[0])).flatMap(({ around }) => around);
+    const isField = ({ code, markup }: Link) =>
+      markup[0].tag.startsWith('w:fld') && /^\s*HYPERLINK\s/i.test(code);
+    for (const { markup } of new Set(others.filter(isField))) unlink(markup);
     dropUnusedRelationships(this.#parts, this.#owner, this.#dissolved);
   }
 

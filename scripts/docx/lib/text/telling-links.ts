@@ -23,11 +23,13 @@ import {
 } from '../package/relationships.ts';
 
 /** A link element or a field of any kind. */
-interface Link {
+export interface Link {
   label: string;
   code: string;
   /** The elements that make it a link; the first one stands for it. */
   markup: XmlElement[];
+  /** The links in whose labels it stands. */
+  around: Link[];
 }
 
 interface OutwardLink extends Link {
@@ -92,9 +94,7 @@ export class TellingLinks {
         }
         const address = addressOfShape(markup[0]);
         if (address) delete markup[0].attributes[address];
-        else
-          for (const element of markup)
-            replaceElement(element, WRAPPERS.has(element.tag) ? element.children : []);
+        else unlink(markup);
         if (id) dropped.add(id);
         part.isTreeChanged = true;
         count += 1;
@@ -114,6 +114,11 @@ export class TellingLinks {
       return target ? { ...link, id, target, firstLabel: labels.get(link.markup[0]) } : [];
     });
   }
+}
+
+/** Leaves the label. */
+export function unlink(markup: readonly XmlElement[]): void {
+  for (const element of markup) replaceElement(element, WRAPPERS.has(element.tag) ? element.children : []);
 }
 
 function maskedHostTest(
@@ -142,8 +147,11 @@ function maskedHostTest(
   };
 }
 
+/** mailto:, and the .pdf of a file, but not the .cn of a@b.cn */
+const UNSHOWN_IN_LABEL = /^\s*[a-z]+:|(?<!@.*)\.[a-z]\w{1,3}$/gi;
+
 function isShownIn(label: string, address: string): boolean {
-  const [shown, sought] = [label, decodeTarget(address).replace(/^\s*[a-z]+:/i, '')].map((text) =>
+  const [shown, sought] = [label, decodeTarget(address).replace(UNSHOWN_IN_LABEL, '')].map((text) =>
     text.replace(/[\s()-]/g, ''),
   );
   const start = sought ? shown.indexOf(sought) : -1;
@@ -160,7 +168,7 @@ function hostOf(address: string): string | undefined {
 const addressOfShape = (element: XmlElement) =>
   element.tag.startsWith('v:') ? attributeName(element, 'href') : undefined;
 
-function readLinks({ root, tags }: XmlDocument): Link[] {
+export function readLinks({ root, tags }: XmlDocument): Link[] {
   const mayLink = (tag: string) => tag === 'w:fldChar' || tag.startsWith('v:') || LINK_ELEMENTS.has(tag);
   if (![...tags].some(mayLink)) return [];
   const links: Link[] = [];
@@ -168,7 +176,7 @@ function readLinks({ root, tags }: XmlDocument): Link[] {
   /** The fields that have begun. One in the code of another is a part of that code. */
   const fields: { link: Link; isInCode: boolean; isPartOfCode: boolean }[] = [];
   const start = (markup: XmlElement[], code = ''): Link => {
-    const link = { label: '', code, markup };
+    const link = { label: '', code, markup, around: [...around, ...fields.map((field) => field.link)] };
     links.push(link);
     return link;
   };
