@@ -52,6 +52,12 @@ const ASSETS = [
     location: 'app-root',
   },
   {
+    id: 'markdown-bridge-script',
+    path: 'scripts/markdown/convert_markitdown.js',
+    contract: 1_024,
+    location: 'app-root',
+  },
+  {
     id: 'model-runtime-win-x64',
     path: 'node_modules/onnxruntime-node/bin/napi-v6/win32/x64/onnxruntime_binding.node',
     contract: 200_000,

@@ -185,6 +185,22 @@ describe('a workbook that the user filled in', () => {
     expect(await texts(readRuleWorkbook(path))).toEqual(['青禾贸易 有限公司']);
   });
 
+  test.each([
+    [
+      ['甲公司', '单位', '黑名单'],
+      ['甲公司', '乙公司'],
+    ],
+    [
+      ['星河计划', '项目名称', '脱敏', '启用'],
+      ['星河计划', '乙公司'],
+    ],
+    [['内容', '类型', '黑名单'], ['乙公司']],
+    [['名称', '单位', '名单'], ['乙公司']],
+  ])('the first row counts where it is a rule: %s', async (first, expected) => {
+    const { rows, errors } = await readSheet(textRow(1, ...first) + textRow(2, '乙公司', '单位', '黑名单'));
+    expect([rows.map(({ pattern }) => pattern), errors]).toEqual([expected, []]);
+  });
+
   test('thousands of rows are read', async () => {
     const data = Array.from({ length: 20_000 }, (_, index) =>
       textRow(index + 2, `客户${index}`, '姓名', '黑名单'),

@@ -50,6 +50,8 @@ const ENABLED_WORDS = /^(?:|启用|已启用|使用中?|有效|是|true|yes|1)$/
 const DISABLED_WORDS = /^(?:停用|已停用|禁用|已禁用|不启用|未启用|不使用|无效|否|false|no|0)$/i;
 /** Workbooks of earlier versions say in column D how a text is compared. */
 const MATCH_MODE_HEADER = /匹配方式|match/i;
+/** 内容 | 类型 | 黑名单 would read as a rule. */
+const TYPE_HEADER = /类[型别]|type/i;
 
 const COLUMNS = ['敏感信息内容', '实体类型', '名单类型'] as const;
 const CHOICE_ROWS = { first: 2, last: 1000 };
@@ -110,8 +112,10 @@ function parseRuleRows(sheet: readonly SheetRow[]): WorkbookRules {
   const stateColumn = hasMatchMode ? 'E' : 'D';
   const result: WorkbookRules = { rows: [], errors: [] };
   for (const { number: row, cells } of sheet) {
-    if (row <= 1) continue;
     const read = readRow(row, cells, stateColumn);
+    // Some lists begin without a heading.
+    const isHeading = row === 1 && ('message' in read || TYPE_HEADER.test(cells.get('B')?.text ?? ''));
+    if (row < 1 || isHeading) continue;
     if ('message' in read) result.errors.push(read);
     else result.rows.push(...listedTexts(read.pattern).map((pattern) => ({ ...read, pattern })));
   }

@@ -212,22 +212,21 @@ describe('registration', () => {
     expect(tokens()).toBe(apart);
   });
 
-  test('a name has one token in either script, except where an opened review has two', () => {
-    const texts = { d1: 'n歐陽建國', d2: 'n欧阳建国' };
-    const tokens = () => Object.entries(texts).flatMap(([id, text]) => shown(id, text));
+  test.each([
+    ['n歐陽建國', 'n欧阳建国', '【歐陽某1】', ['【歐某1】', '【欧阳某1】']],
+    ['oMarlowTradingLtd', 'oMARLOWTRADINGLTD', '【机构001】', ['【机构001】', '【机构002】']],
+  ])('%s and %s have one token, except where an opened review has two', (first, second, token, two) => {
+    const texts = { d1: first, d2: second };
     const registerAll = () => {
       for (const [id, text] of Object.entries(texts)) register(id, text);
-      return tokens();
+      return Object.entries(texts).flatMap(([id, text]) => shown(id, text));
     };
-    expect(registerAll()).toEqual(['【歐陽某1】', '【歐陽某1】']);
+    expect(registerAll()).toEqual([token, token]);
 
-    const earlier: [string, string][] = [
-      ['name_cn:歐陽建國', '【歐某1】'],
-      ['name_cn:欧阳建国', '【欧阳某1】'],
-    ];
+    const earlier = [first, second].map((text, at): [string, string] => [findingKey(text), two[at]]);
     project.applySnapshot({ ...project.toSnapshot(), mergedInto: [], defaultMapping: earlier });
-    expect(registerAll()).toEqual(['【歐某1】', '【欧阳某1】']);
-    expect(registerAll()).toEqual(['【歐某1】', '【欧阳某1】']);
+    expect(registerAll()).toEqual(two);
+    expect(registerAll()).toEqual(two);
   });
 
   test('a token has no role where the documents give different ones', () => {

@@ -31,7 +31,8 @@ const simplifiedName = (text: string) => text.replace(/[^昇於]+/g, toSimplifie
 const SPELLINGS: Readonly<Record<string, (text: string) => string>> = {
   // Passports and visas write JOHN SMITH, and papers from Hong Kong or Taiwan 歐陽建國.
   name_cn: (text) => simplifiedName(text.replace(DOTS_IN_NAME, '').toLowerCase()),
-  org_name: withoutProvince,
+  // A title writes MARLOW TRADING LTD.
+  org_name: (text) => withoutProvince(text).toLowerCase(),
   address: withoutProvince,
   id_card: (text) => text.toUpperCase(),
   bank_card: (text) => text.replace(NUMBER_SEPARATORS, ''),

@@ -53,6 +53,13 @@ it.each<[string, string, ReviewEntity[], number[], number[]]>([
     [5],
     [],
   ],
+  [
+    'two cells are no short number, unless it has a blank there itself',
+    '12\n\n1\n\n2\n\nB 2\n\nB\n\n2',
+    [at(0, '12', { type: 'contract_amount' }), at(10, 'B 2', { type: 'address' })],
+    [],
+    [15],
+  ],
 ])('%s', (_, text, entities, kept, echoes) => {
   const places = unmarkedPlacesOf(
     entities.filter(({ deleted }) => !deleted),

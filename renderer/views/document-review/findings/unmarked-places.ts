@@ -56,6 +56,9 @@ export function unmarkedPlacesOf(
     for (const { start, end } of find(folded)) {
       if (freeParts(taken, { start, end }).length === 0) continue;
       if (isShortCode(folded) && !standsAlone(text, { start, end })) continue;
+      // The writer doesn't take the 1 and the 2 of neighbouring cells for 12 either.
+      const isOverCells = text.slice(start, end).includes('\n\n');
+      if (isOverCells && isShortCode(folded) && !group.some((entity) => /\s/.test(entity.text))) continue;
       if (group.every((entity) => joinsOtherWords(text, { start, end }, entity.text))) continue;
       const region = regionAt(text, start);
       const source = group.find((entity) => reaches(entity, region));

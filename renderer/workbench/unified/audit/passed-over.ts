@@ -19,7 +19,7 @@ export interface OpenText {
   /** By which texts are compared. */
   form: string;
   fileId: string;
-  /** Nothing stands beside it in its cell, or between its signs. */
+  /** Nothing stands beside it in its cell or line. */
   isAlone: boolean;
 }
 
@@ -89,7 +89,7 @@ function isPassedOver(
   const isPerson = isLikePerson(text);
   const passed = places.filter(({ fileId, isAlone }) => {
     // 王伟 and the short name of a firm are meant where they fill a cell.
-    const isMeant = (isAlone && (isPerson || !own)) || markedInPart.has(fileId);
+    const isMeant = isAlone || markedInPart.has(fileId);
     // Where none of them is marked, nobody has looked for it.
     return !isMeant && holders.some(({ counts }) => counts.has(fileId));
   });

@@ -161,6 +161,28 @@ test.each([
   },
 );
 
+test('a word or a figure that stands alone is asked about, and not ticked', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const text = '青州城镇置业有限公司付息3.5元';
+  const findings = [
+    { type: 'org_name', original: '青州城镇置业有限公司', start: 0 },
+    { type: 'contract_amount', original: '3.5', start: 12 },
+  ].map(({ type, original, start }): PIIMatch => {
+    const position = { start, end: start + original.length };
+    return { type, original, masked: '*', confidence: 0.9, position, meta: {} };
+  });
+  add('合同.docx', 'docx', { documentText: text }, findings);
+  const documentText = '户口\n城镇\n农村\n3.5 乙方按月付息\n利息3.5万元';
+  const found = await findReadableTexts([add('名册.docx', 'docx', { documentText })]);
+  const asked = found.map((one) => [one.text, one.places.length, one.isDoubtful]);
+  expect(asked).toEqual([
+    ['3.5', 1, true],
+    ['3.5', 1, undefined],
+    ['城镇', 1, true],
+  ]);
+});
+
 test('each cell of a workbook is asked about for itself', async () => {
   startPage();
   useDocuments().reviewing = true;
@@ -178,8 +200,9 @@ test.each([
   ['王伟', 'name_cn', '王伟', undefined],
   ['宋知礼', 'name_cn', '付宋知礼货款', undefined],
   ['星河贸易有限公司', 'org_name', '付星河贸易有限公司货款', undefined],
-  // Nobody has marked it alone, and a cell of its own names the firm.
+  // A cell of its own names the firm, whether somebody has marked it alone or not.
   ['星河', 'org_name', '星河', undefined, 8, '青州星河贸易有限公司'],
+  ['青禾特云', 'org_name', '青禾特云', undefined, 2000],
   // Whatever marks a part of it has seen a name there.
   ['星河天下', 'org_name', '星河天下账户', undefined, 8, '星河天下', '星河'],
 ] as const)(

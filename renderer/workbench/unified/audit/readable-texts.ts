@@ -13,6 +13,7 @@ import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NameInText } from '#shared/entities/known-names.ts';
+import { isAmountOccurrence } from '#shared/entities/occurrence-boundaries.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
@@ -100,6 +101,9 @@ function knownTextsOf(item: ReviewedItem): Map<string, KnownText> {
 const saysLittle = ({ text, type }: TypedText): boolean =>
   /^\d{1,4}$/.test(text) || (text.length < 5 && ['address', 'cert_no'].includes(type));
 
+/** 3.5 may be a sum, a clause or a grade. */
+const SMALL_DECIMAL = /^\d{1,2}\.\d{1,2}$/;
+
 /** 望鹤苑 and 二楼商铺, but neither 36号 nor 三楼 */
 const NAMES_PLACE = /(?:(?![零一二三四五六七八九十百号楼层室栋座幢])\p{Script=Han}){2}/u;
 
@@ -161,9 +165,13 @@ function judgeOf(
     }
     const isWord =
       (use === 'doubtful' && !standsByItself(read.text, { start, end })) || asWord.includes(start);
-    // 分析 of a firm that nobody has masked as 分析 is no question.
-    if (isWord) return masked.has(form) ? { doubt: 'isDoubtful', isSeen: isTouched } : undefined;
+    // 分析 of a firm that nobody has masked as 分析 is no question, unless a cell holds nothing else.
+    const isAsked = masked.has(form) || fillsItsLine(read.text, { start, end });
+    if (isWord) return isAsked ? { doubt: 'isDoubtful', isSeen: isTouched } : undefined;
     if (keepsSums && isSum(sought.type)) return { doubt: 'isTableSum' };
+    const isFigure =
+      SMALL_DECIMAL.test(sought.text) && !isAmountOccurrence(read.text, { start, end }, sought.text);
+    if (isFigure && !isTouched && !isByHand) return { doubt: 'isDoubtful' };
     return { doubt: state === 'deleted' ? 'isDeleted' : undefined };
   };
 }
@@ -217,7 +225,7 @@ export async function findReadableTexts(
       if (isReached ? doubt !== 'isDoubtful' : isSeen) continue;
       found.push({
         ...{ text: one.sought, form: normalizeRuleMatchText(one.sought.text), fileId: item.id, doubt },
-        ...{ isAlone: standsByItself(read.text, one), context: contextOf(read.text, one) },
+        ...{ isAlone: fillsItsLine(read.text, one), context: contextOf(read.text, one) },
         match: { ...place, fileId: item.id, fileName: sourcePathOf(item) },
       });
     }
