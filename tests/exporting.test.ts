@@ -198,8 +198,6 @@ test('two names that were merged leave as one pseudonym', async () => {
   await user.asksForExport();
   app.dialogs.answer([output]);
   await user.presses('确认导出');
-  await user.sees('人名假名串对应多个原文');
-  await user.presses('仍要导出');
   await user.presses('不保存');
   await user.noLongerSees('脱敏导出');
   expect(withoutMarkup(readFileSync(output, 'utf8'))).toBe(shown);

@@ -43,6 +43,8 @@ export interface RestoreRequest extends TableRequest {
 export interface BatchRestoreRequest extends TableRequest {
   inputPaths: string[];
   outputDir: string;
+  /** As for one document. */
+  isReport?: boolean;
 }
 
 export interface FindTablesRequest {
@@ -60,10 +62,10 @@ export type FindTablesAnswer =
       /** Of the table to which all the documents belong beyond doubt. */
       matchedPath?: string;
       /**
-       * "joined": one document has grown out of copies of several; where there is a match, only a passage of it.
-       * "divided": each belongs to another table.
+       * "divided": no table is that of all the documents. "joined": one of them has grown out of copies of several.
+       * "mixed": only a passage of it comes from another copy.
        */
-      doubt?: 'joined' | 'divided';
+      doubt?: 'divided' | 'joined' | 'mixed';
     }
   | RestoreFailure;
 

@@ -72,6 +72,8 @@ export interface RestoreStats {
   tokens_not_in_mapping: string[];
   /** Pseudonyms that the restored document still shows, as they stand there, one for each place. */
   residual_tokens: string[];
+  /** Some of them only other documents of the batch left with. As a report the document gets these back too. */
+  has_others_tokens?: true;
   /** The restored document could not be read again: whether it shows any is not known. */
   is_unchecked?: true;
 }

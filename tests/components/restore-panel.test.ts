@@ -48,7 +48,7 @@ const success = () =>
     stats: { total_replacements: 7, restore_fallbacks: [] as object[], residual_tokens: [] as string[] },
   }) as RestoreAnswer;
 
-async function opens(aiCollabJob: AiCollabJobView, answers: Answers = {}) {
+async function opens(aiCollabJob?: AiCollabJobView, answers: Answers = {}) {
   let tokens = 0;
   return mount('project/restore/RestorePanel.vue', {
     props: { aiCollabJob },
@@ -72,12 +72,17 @@ test.each([
   ['docx', 'pseudonym:restore-docx'],
   ['md', 'pseudonym:restore-markdown'],
   ['csv', 'pseudonym:restore-excel'],
-  // A report over the batch may name anybody in it.
-  ['md', 'pseudonym:restore-markdown', 'batch'],
+  // A report may name anybody in the batch, also one on a single document.
+  ['md', 'pseudonym:restore-markdown', { scope: 'batch' }],
+  [
+    'md',
+    'pseudonym:restore-markdown',
+    { pendingRestore: { ...roundOf('md').pendingRestore!, isReport: true } },
+  ],
 ] as const)(
   'a returned %s is restored unasked, with the table and into the folder of its job',
-  async (extension, channel, scope?) => {
-    const { calls, emitted } = await opens(roundOf(extension, scope && { scope }), {
+  async (extension, channel, report?) => {
+    const { calls, emitted } = await opens(roundOf(extension, report), {
       'pseudonym:restore-markdown': success,
       'pseudonym:restore-excel': () => ({ results: [success()] }) as never,
     });
@@ -85,7 +90,7 @@ test.each([
     const request = {
       ...{ inputPath: `${FROZEN}.${extension}`, outputPath: `/还原/审查稿.第二版_已回填.${extension}` },
       ...{ mappingPath: '/绑定', preserveExistingOutput: true },
-      ...(scope && { isReport: true }),
+      ...(report && { isReport: true }),
     };
     expect(calls(channel)).toEqual([[{ ...request, authToken: expect.any(String) }]]);
   },
@@ -233,4 +238,70 @@ test('without a plain proof the user chooses, and is told what was not restored'
   await shows(page, '【姓名009】、[秦某1]');
   expect(await text()).not.toContain('回填完成');
   expect(calls('pseudonym:restore-docx')).toMatchObject([[{ mappingPath: '/乙' }]]);
+});
+
+/** By hand, up to the choice of a table. */
+async function takes(paths: string[], answers: Answers) {
+  const mounted = await opens(undefined, {
+    'pseudonym:select-input-files': () => ({ success: true, filePaths: paths }),
+    ...answers,
+  });
+  await click(mounted.page, '点击选择需要回填的文档');
+  await click(mounted.page, '下一步');
+  return mounted;
+}
+
+const project = (filePath: string) => ({ ...candidate(filePath, 2, '王建国'), scope: 'project' as const });
+
+test.each([
+  ['所选文档分属不同的假名表', { doubt: 'divided', tables: [project('/甲'), project('/乙')] }],
+  ['文档像是由几份脱敏稿合并而成', { doubt: 'joined', tables: [project('/甲'), project('/乙')] }],
+  // Two letters of one form, each with a table of its own.
+  ['每次只选一份文档回填', { tables: [candidate('/甲', 2, '王建国'), candidate('/乙', 2, '李小明')] }],
+] as const)('%s: no table can be taken, and why stands at the button', async (reason, found) => {
+  const { page } = await takes(['/甲.docx', '/乙.docx'], {
+    'pseudonym:find-restore-tables': () => ({
+      success: true,
+      tokenCount: 2,
+      ...found,
+      tables: [...found.tables],
+    }),
+  });
+  await shows(page, reason);
+  expect(await page.$eval('.buttons', (buttons) => buttons.textContent)).toContain(reason);
+  expect(
+    await page.$$eval('input[type=radio]:enabled, .buttons [data-variant=primary]:enabled', (all) => all),
+  ).toEqual([]);
+});
+
+test('what belongs to the other documents of the batch comes back with one click, beside the first file', async () => {
+  const answers = [
+    { outputPath: '/还原/诉状.docx', residual_tokens: ['【保证人李某】'], has_others_tokens: true as const },
+    { outputPath: '/还原/诉状_2.docx', residual_tokens: [] },
+  ].values();
+  const { page, calls } = await takes(['/诉状.docx'], {
+    'pseudonym:restore-docx': () => {
+      const { outputPath, ...stats } = answers.next().value!;
+      const answer = success() as RestoreSuccess;
+      return { ...answer, outputPath, stats: { ...answer.stats, ...stats } };
+    },
+  });
+  await shows(page, '已匹配');
+  await click(page, '检查并开始回填');
+  await shows(page, '【保证人李某】');
+  await click(page, '一并还原同批其他文档的内容');
+  await shows(page, '已另存为《诉状_2.docx》');
+  await shows(page, '回填完成');
+  expect(await page.$('button::-p-text(一并还原)')).toBeNull();
+  expect(calls('pseudonym:restore-docx')).toMatchObject([
+    [{ inputPath: '/诉状.docx', preserveExistingOutput: false }],
+    [
+      {
+        inputPath: '/诉状.docx',
+        outputPath: '/还原/诉状.docx',
+        preserveExistingOutput: true,
+        isReport: true,
+      },
+    ],
+  ]);
 });

@@ -300,17 +300,8 @@ export function userOf({ page, dialogs }: TestApp) {
     if (!(await screenText()).includes('确认导出')) await presses('脱敏导出');
   }
 
-  /** From any screen that leads home, with `table` or else the one that is offered first. */
-  async function restores(
-    paths: string[],
-    output: string,
-    {
-      password,
-      table = '假名表名称',
-      delimiter,
-      isDropped = false,
-    }: { password: string; table?: string; delimiter?: number; isDropped?: boolean },
-  ): Promise<void> {
+  /** From any screen that leads home, up to the choice of a table. */
+  async function returns(paths: string[], password: string, isDropped = false): Promise<void> {
     const wayHome = () => page.$('[aria-label=返回任务选择]');
     const isHome = async () => (await screenText()).includes('假名回填');
     // The dialogs of an export may still be closing.
@@ -330,6 +321,20 @@ export function userOf({ page, dialogs }: TestApp) {
       await presses('点击选择需要回填的文档');
     }
     await presses('下一步');
+  }
+
+  /** With `table` or else the one that is offered first. */
+  async function restores(
+    paths: string[],
+    output: string,
+    {
+      password,
+      table = '假名表名称',
+      delimiter,
+      isDropped = false,
+    }: { password: string; table?: string; delimiter?: number; isDropped?: boolean },
+  ): Promise<void> {
+    await returns(paths, password, isDropped);
     await sees(table);
     await presses(table);
     if (delimiter !== undefined) dialogs.answer(delimiter);
@@ -363,6 +368,7 @@ export function userOf({ page, dialogs }: TestApp) {
     choosesPseudonyms,
     keepsReadable,
     asksForExport,
+    returns,
     restores,
   };
 }

@@ -146,7 +146,8 @@ function pendingRestoreOf(
   const shared = { roundId, suggestedName, validation: { ...validation } };
   if (!renderer) return shared;
   const inputPath = round.restoreInputPath ?? round.slotPath;
-  const [sourcePath, ...others] = round.resultKind === 'derived_report' ? [] : requestedPathsOf(job);
+  const isReport = round.resultKind === 'derived_report';
+  const [sourcePath, ...others] = isReport ? [] : requestedPathsOf(job);
   return {
     ...shared,
     confirmationOnly: round.restoreCompletionPending === true,
@@ -154,6 +155,7 @@ function pendingRestoreOf(
     inputPaths: [inputPath],
     mappingPath: job.mappingPath,
     restoredOutputDir: restoredFolderOf(job),
+    ...(isReport && { isReport }),
     ...(sourcePath && others.length === 0 && { documentName: basename(sourcePath) }),
   };
 }

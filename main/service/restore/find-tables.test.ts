@@ -70,6 +70,7 @@ test('of two documents of one name each leads to its own table, under any name a
   // Two at once, or joined by an assistant, belong to neither.
   for (const [doubt, ...texts] of [
     ['divided', steel.copy, cloth.copy],
+    ['divided', steel.copy, '第三份文档，没有假名。', cloth.copy],
     ['joined', steel.copy + cloth.copy],
   ]) {
     const found = await finds(tables, ...texts);
@@ -275,8 +276,12 @@ test('a passage from the copy of another client is pointed out', async () => {
   const cloth = await leaves(tables, CLOTH, LI, { figures: OTHER_FIGURES });
   const passage = cloth.copy.slice(cloth.copy.indexOf('事实'), cloth.copy.indexOf('，经'));
   const quoting = await finds(tables, `${steel.copy}另案：${passage}，【联系001】。`);
-  expect(quoting).toMatchObject({ matchedPath: steel.filePath, doubt: 'joined' });
+  expect(quoting).toMatchObject({ matchedPath: steel.filePath, doubt: 'mixed' });
   expect(await finds(tables, `${steel.copy}另附清单。`)).not.toHaveProperty('doubt');
+  // Without figures nothing proves whose it is, but it was not joined from both either.
+  const unproven = await finds(tables, `${steel.copy.replace(FIGURES, '')}另案：${passage}`);
+  expect(unproven).toMatchObject({ doubt: 'mixed' });
+  expect(unproven).not.toHaveProperty('matchedPath');
 });
 
 test('where texts are alike the user chooses, unless both tables say the same', async () => {

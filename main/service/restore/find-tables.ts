@@ -87,6 +87,7 @@ interface Evidence {
 
 interface Owner {
   table: ListedPseudonymTable;
+  answers: string;
   /** A passage comes from another copy. */
   isMixed: boolean;
   isProven: boolean;
@@ -135,9 +136,12 @@ export async function findRestoreTables(
   const matched = new Set(owners.map((owner) => (typeof owner === 'object' ? owner.table : owner)));
   const [only] = matched.size === 1 ? matched : [];
   const areProven = owners.every((owner) => typeof owner === 'object' && owner.isProven);
-  const isDivided = matched.size > 1 && owners.every((owner) => typeof owner === 'object');
-  const isJoined = owners.some((owner) => owner === 'joined' || (typeof owner === 'object' && owner.isMixed));
-  const doubt = isDivided ? 'divided' : isJoined ? 'joined' : undefined;
+  // Of two exports of one project the later may know all that the earlier does.
+  const fitsAll = ({ evidence }: Candidate) =>
+    owners.every((owner, index) => typeof owner !== 'object' || owner.answers === evidence[index].answers);
+  const isMixed = owners.some((owner) => typeof owner === 'object' && owner.isMixed);
+  const isDivided = candidates.length > 0 && !candidates.some(fitsAll);
+  const doubt = isDivided ? 'divided' : owners.includes('joined') ? 'joined' : isMixed ? 'mixed' : undefined;
   return {
     success: true,
     tables: candidates.map(
@@ -172,7 +176,7 @@ function returnedOf(written: string): Returned {
       new Map([...figurePlaces].filter(([, places]) => places.some(({ isLabelled }) => !isLabelled))),
     ),
     figurePlaces,
-    pseudonyms: unrestoredTokensIn(written, {}),
+    pseudonyms: unrestoredTokensIn(written, { mappings: {} }),
     ...(converted !== written && { simplified: returnedOf(converted) }),
   };
 }
@@ -307,7 +311,8 @@ function ownerOf(
   if (doubts.length === 0) {
     const isMixed = contests.some(({ theirs }) => theirs >= FOREIGN_PRINTS);
     const all = candidates.map(({ evidence }) => evidence[index]);
-    return { table: best.table, isMixed, isProven: isProven(best.document ?? document, best, all) };
+    const { table, answers } = best;
+    return { table, answers, isMixed, isProven: isProven(best.document ?? document, best, all) };
   }
   return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'joined' : undefined;
 }

@@ -23,7 +23,7 @@ import { type Address, addressesIn, withoutGuesses } from './markdown-addresses.
 import { type MarkdownPlaces, readMarkdownPlaces } from './markdown-places.ts';
 import { withoutLiveTags } from './markdown-tags.ts';
 import { firstNumberedPath } from './output-names.ts';
-import { unrestoredTokensIn } from './unrestored-tokens.ts';
+import { leftIn } from './unrestored-tokens.ts';
 
 export const MARKDOWN_NOT_UTF8 = 'MARKDOWN_INVALID_UTF8';
 export const MARKDOWN_TOO_LARGE = 'MARKDOWN_RESTORE_TOO_LARGE';
@@ -195,7 +195,7 @@ export function restoreMarkdownText(
     restore_fallbacks: queues.fallbacks,
     ...(handled.length > 0 && { content_removed: handled }),
     tokens_not_in_mapping: [],
-    residual_tokens: unrestoredTokensIn(withoutEscapes(text), mappings, mapping.foreignTokens),
+    ...leftIn(withoutEscapes(text), mapping),
   };
   return { text: isWritten ? text : returned, stats };
 }

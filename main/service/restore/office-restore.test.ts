@@ -44,7 +44,7 @@ test('a returned file is searched for what is left, however many photos it has, 
   expect(describeRestoreFailure(refused as RestoreFailure, '返回.docx', '还原.docx')).toMatch(
     /另存为新的 \.docx/,
   );
-  expect(leftIn(undefined, {})).toEqual({ residual_tokens: [], is_unchecked: true });
+  expect(leftIn(undefined, { mappings: {} })).toEqual({ residual_tokens: [], is_unchecked: true });
 });
 
 test.each([

@@ -114,9 +114,9 @@ async function restoreThroughDocx(
 async function withUnrestored<Result extends RestoreResult>(
   result: Result,
   docxPath: string,
-  { mappings, foreignTokens }: RestoreMapping,
+  mappingData: RestoreMapping,
 ): Promise<Result> {
   if (!result.success) return result;
   const text = await readDocumentText(docxPath).catch(() => undefined);
-  return { ...result, stats: { ...result.stats, ...leftIn(text, mappings, foreignTokens) } };
+  return { ...result, stats: { ...result.stats, ...leftIn(text, mappingData) } };
 }

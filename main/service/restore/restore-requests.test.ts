@@ -193,13 +193,20 @@ test.each([
     const authToken = sessions.issueAuthSessionToken(page.id);
     const convert = vi.spyOn(legacyOffice, 'importLegacyToDocx');
     const answer = await restore({ inputPath, outputPath, mappingPath, authToken }, { tables, sessions });
-    expect(answer).toMatchObject({ success: true, stats: { residual_tokens: [other] } });
+    const stats = { residual_tokens: [other], has_others_tokens: true };
+    expect('results' in answer ? answer.results[0] : answer).toMatchObject({ success: true, stats });
     // To know it again and to restore it takes one conversion.
     expect(convert).toHaveBeenCalledTimes(extension === 'doc' ? 1 : 0);
     convert.mockRestore();
     const text = (await readDocumentText(outputPath, legacyOffice)) ?? '';
     expect(text).toContain('买方向恒锐机械有限公司采购');
     expect(text).toContain(`${other}保修`);
+
+    const asked = { inputPath, outputPath, mappingPath, isReport: true };
+    await restore({ ...asked, authToken: sessions.issueAuthSessionToken(page.id) }, { tables, sessions });
+    const whole = (await readDocumentText(outputPath, legacyOffice)) ?? '';
+    expect(whole).toContain('买方向恒锐机械有限公司采购');
+    expect(whole).toContain('华砺钢铁有限公司保修');
   },
 );
 

@@ -178,7 +178,8 @@ export async function restoreBatch(
   const onProgress = progressTo(page);
   const results: BatchRestoreOutcome['results'] = [];
   for (const [index, inputPath] of inputPaths.entries()) {
-    const mappingData = await mappingFor(table, inputPath, { legacyOffice: kind.legacyOffice });
+    const { isReport } = request;
+    const mappingData = await mappingFor(table, inputPath, { legacyOffice: kind.legacyOffice, isReport });
     const file = { inputPath, outputPath: restoredPathOf(inputPath, outputDir), mappingData, onProgress };
     const restored = await writingOriginalsInto(outputDir, () =>
       kind.restoreInBatch(file, index, inputPaths.length),

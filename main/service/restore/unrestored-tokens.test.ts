@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { unrestoredTokensIn } from './unrestored-tokens.ts';
+import { leftIn, unrestoredTokensIn } from './unrestored-tokens.ts';
 
 const MAPPINGS = {
   '【秦某1】': '秦建国',
@@ -40,5 +40,22 @@ test.each([
   ['【重要提示】见【附件1】，【2023】沪01民初1号，案号2023，账号6222021234567890123。张某1', []],
   ['上诉人吴某某称，吴某某未到庭；另见【上诉人吴某某】', ['【上诉人吴某某】']],
 ])('still to be seen in %j', (text, tokens) => {
-  expect(unrestoredTokensIn(text, MAPPINGS)).toEqual(tokens);
+  expect(unrestoredTokensIn(text, { mappings: MAPPINGS })).toEqual(tokens);
+});
+
+test('what only other documents left with is named in whatever form it was typed', () => {
+  const foreignTokens = ['星辰公司', 'Tom Lee', '【保证人李某】'];
+  const text = '星辰公司与 Tom Lee 到场，Tom Leeson 未到场。';
+  expect(leftIn(text, { mappings: MAPPINGS, foreignTokens })).toEqual({
+    residual_tokens: ['星辰公司', 'Tom Lee'],
+    has_others_tokens: true,
+  });
+  expect(leftIn('[秦某1]', { mappings: MAPPINGS, foreignTokens })).toEqual({ residual_tokens: ['[秦某1]'] });
+});
+
+test('what the document itself calls somebody is no pseudonym, though he has his full name elsewhere', () => {
+  const occurrences = ['戚建国', '戚某'].map((original) => ({ token: '【原告戚某】', original }));
+  const table = { mappings: { '【原告戚某】': '戚建国' }, occurrences };
+  expect(unrestoredTokensIn('原告戚建国到场，戚某称已付款。', table)).toEqual([]);
+  expect(unrestoredTokensIn('[原告戚某]到场。', table)).toEqual(['[原告戚某]']);
 });

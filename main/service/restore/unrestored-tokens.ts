@@ -2,11 +2,14 @@
 // may stand for either of two people, so that none is ever guessed.
 
 import { pseudonymSpelling } from '#main/entities/pseudonym-spelling.ts';
+import type { PseudonymMappingTable } from '#main/storage/pseudonym-tables/table.ts';
 import { isDistinctPseudonym, TELLS_ITSELF } from '#shared/entities/distinct-pseudonym.ts';
 import { foldFullWidth, normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { PSEUDONYM_TYPE_LABELS } from '#shared/entities/pseudonym-token.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { RestoreStats } from '#shared/pseudonym-table.ts';
+import { textOf } from '#shared/unknown-values.ts';
 
 const LABELS = Object.values(PSEUDONYM_TYPE_LABELS).join('|');
 /** What converters to traditional characters make of 联系 and 代码. */
@@ -26,38 +29,41 @@ const IN_BRACKETS = /[【［[〔〖⟦]([^【】［］[\]〔〕〖〗⟦⟧]{1,4
 /** "【**姓名001**】", "【机构\\_002】" */
 const MARKUP = /[*_~`>\\-]/g;
 const GOES_ON = /[\d某]/;
+/** Tom Leeson is not Tom Lee. */
+const LONGER_WORD = /^\p{Script=Latin}{2}$/u;
 /** What an assistant calls 【原告张某】 for short. */
 const WITHOUT_ROLE = /\p{Script=Han}某\d*$/u;
+
+/** By which a document was restored. */
+type RestoredBy = Pick<PseudonymMappingTable, 'mappings' | 'occurrences' | 'foreignTokens'>;
+
+const spellingOf = (token: string) => pseudonymSpelling(normalizeEntityIdentityText(token));
 
 /** Of a restored document; without its text nobody can say whether something is left. */
 export function leftIn(
   text: string | undefined,
-  mappings: Readonly<Record<string, string>>,
-  foreignTokens?: readonly string[],
-): Pick<RestoreStats, 'residual_tokens' | 'is_unchecked'> {
+  table: RestoredBy,
+): Pick<RestoreStats, 'residual_tokens' | 'is_unchecked' | 'has_others_tokens'> {
   if (text === undefined) return { residual_tokens: [], is_unchecked: true };
-  return { residual_tokens: unrestoredTokensIn(text, mappings, foreignTokens) };
+  const left = unrestoredTokensIn(text, table);
+  const foreign = new Set(table.foreignTokens?.map(spellingOf));
+  const hasOthers = left.some((token) => foreign.has(spellingOf(token)));
+  return { residual_tokens: left, ...(hasOthers && { has_others_tokens: true }) };
 }
 
-/**
- * As they stand there, one for each place. `mappings`: from token to original. `foreignTokens`: those that only other
- * documents left with.
- */
+/** As they stand there, one for each place. */
 export function unrestoredTokensIn(
   text: string,
-  mappings: Readonly<Record<string, string>>,
-  foreignTokens: readonly string[] = [],
+  { mappings, occurrences, foreignTokens: foreign = [] }: RestoredBy,
 ): string[] {
-  // Whoever writes 甲 there means no other document's 甲.
-  const foreign = foreignTokens.filter(isDistinctPseudonym);
   const inner = new Set(
-    [...Object.keys(mappings), ...foreign].map((token) =>
-      pseudonymSpelling(normalizeEntityIdentityText(token)).replace(/^【(.+)】$/s, '$1'),
-    ),
+    [...Object.keys(mappings), ...foreign].map((token) => spellingOf(token).replace(/^【(.+)】$/s, '$1')),
   );
   const read = pseudonymSpelling(text);
-  // A court may have written 张某1 itself.
-  const written = pseudonymSpelling(Object.values(mappings).join('\n'));
+  // A court may have written 张某1 itself, for somebody who has his full name at other places.
+  const atPlaces = Array.isArray(occurrences) ? occurrences.map((place) => textOf(place?.original)) : [];
+  const originals = new Set([...Object.values(mappings), ...atPlaces]);
+  const written = pseudonymSpelling([...originals].join('\n'));
   // 甲, which left without brackets
   const words = Object.keys(mappings).filter((token) => /\p{L}/u.test(token) && !isDistinctPseudonym(token));
   const named = [...words, ...foreign.filter((token) => !token.startsWith('【'))];
@@ -82,7 +88,11 @@ export function unrestoredTokensIn(
     }),
     ...[...read.matchAll(NUMBERED)].filter(([name]) => !written.includes(name)),
   ].map(({ 0: { length }, index }) => ({ start: index, end: index + length }));
-  places.push(...[...bare.values()].flat().filter(({ end }) => !GOES_ON.test(folded[end] ?? '')));
+  const isWhole = ({ start, end }: TextSpan) =>
+    !GOES_ON.test(folded[end] ?? '') &&
+    !LONGER_WORD.test(folded.slice(Math.max(0, start - 1), start + 1)) &&
+    !LONGER_WORD.test(folded.slice(end - 1, end + 1));
+  places.push(...[...bare.values()].flat().filter(isWhole));
 
   const tokens: string[] = [];
   let taken = 0;

@@ -118,7 +118,7 @@ async function restoreFile(
     const readable = text === undefined ? undefined : [text, ...(written.leftInFormulas ?? [])].join('\n');
     const stats = {
       total_replacements: written.replacements,
-      ...leftIn(readable, mappings, mappingData.foreignTokens),
+      ...leftIn(readable, { ...mappingData, mappings }),
       restore_fallbacks: [..._meta.restoreFallbacks, ...written.restoreFallbacks],
       excel_cell_queued_replacements: written.cellQueuedReplacements,
       excel_cell_fallbacks: written.restoreFallbacks.length,

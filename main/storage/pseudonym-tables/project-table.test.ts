@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createTestTables, pseudonymAt } from '#tests/helpers/documents/pseudonym-tables.ts';
 import { buildPseudonymTable } from './build-table.ts';
+import { noteCopy } from './copy-notes.ts';
 import { tableOfDocument } from './project-table.ts';
 import type { PseudonymMappingStore } from './pseudonym-mapping-store.ts';
 import { buildRestoreMapping } from './restore-mapping.ts';
@@ -271,4 +272,26 @@ test('who restores a document once more gets nothing into it that the first time
     const text = `${contractOf(second)}【乙方某公司一】保修。`;
     expect(tableOfDocument(table, '合同2_已还原.docx', text).foreignTokens).toEqual(['【乙方某公司一】']);
   }
+});
+
+test('what another document calls its party is an ordinary word in this one, also when all names are asked for', () => {
+  const words = ['甲', '出借人', '原告', '目标公司', 'Buyer'];
+  const names = ['星辰公司', 'Tom Lee', '【甲】'];
+  const own = { token: '【赵某】', original: '赵敏', sourceFile: '合同1.docx' };
+  const others = [...words, ...names].map((token) => ({ token, original: '钱进', sourceFile: '合同2.docx' }));
+  const occurrences = [own, ...others];
+  const text =
+    '【赵某】应于收到货物后七日内付清全部货款，逾期的按日支付违约金，并承担由此产生的全部费用和损失。';
+  const table = {
+    _meta: { scope: 'project' as const, sourceFiles: ['合同1.docx', '合同2.docx'] },
+    mappings: Object.fromEntries(occurrences.map(({ token, original }) => [token, original])),
+    occurrences,
+    copies: [noteCopy('合同1.docx', text, [], []).copy],
+  };
+  const asked = tableOfDocument(table, '合同1_已脱敏.docx', text);
+  expect(Object.keys(asked.mappings)).toEqual([]);
+  expect(asked.foreignTokens).toEqual(names);
+  const whole = tableOfDocument(table, '合同1_已脱敏.docx', text, true);
+  expect(Object.keys(whole.mappings).sort()).toEqual(names.toSorted());
+  expect(whole.foreignTokens).toEqual([]);
 });

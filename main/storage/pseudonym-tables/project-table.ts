@@ -2,6 +2,8 @@
 // spreadsheet its cell too: "名单.xlsx:sheet1:b12:value".
 
 import { basename, parse } from 'node:path';
+import { ROLES } from '#main/engine/names/roles.ts';
+import { isDistinctPseudonym } from '#shared/entities/distinct-pseudonym.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
@@ -18,6 +20,16 @@ import {
 const ADDED = /^(?:$|[\s_\-.(（])/;
 
 const IN_BRACKETS = /【[^【】]+】/g;
+
+/** What other documents call their parties: earlier versions let it be typed without brackets. */
+const ROLE =
+  /^\p{Script=Han}{1,4}(?:[方人者商员告]|单位)$|^(?:目标|标的|项目)公司$|^(?:the )?(?:party( \w)?|company|client|customer|buyer|seller|purchaser|supplier|vendor|lender|borrower|lessor|lessee|landlord|tenant|employer|employee|contractor|guarantor|plaintiff|defendant)$/iu;
+
+/** Whoever writes 甲 or 出借人 means no other document's, as he does with 星辰公司 and Tom Lee. */
+function isMereWord(token: string): boolean {
+  const text = token.trim();
+  return text.length < 2 || (!isDistinctPseudonym(text) && (ROLE.test(text) || ROLES.includes(text)));
+}
 
 const isOf = (documentName: string, { sourceFile }: TokenOccurrence) =>
   sourceFile === documentName || textOf(sourceFile).startsWith(`${documentName}:`);
@@ -44,15 +56,17 @@ export function tableOfDocument(
   const documentsOf = (read: string) => {
     const prints = printsOf(read);
     const known = mostAlike(copies, prints) ?? named;
-    return { documentName: known, documents: isReport ? [] : documentsIn(copies, prints, { known, named }) };
+    return { documentName: known, documents: documentsIn(copies, prints, { known, named }) };
   };
   const asWritten = documentsOf(text);
   const asItLeft =
-    isReport || asWritten.documents.length > 0 ? asWritten : documentsOf(withTokens(text, table.occurrences));
+    asWritten.documents.length > 0 ? asWritten : documentsOf(withTokens(text, table.occurrences));
   const { documentName, documents } = asItLeft.documents.length > 0 ? asItLeft : asWritten;
   const sources = documentName === undefined ? documents : [documentName];
   if (sources.length === 0) return table;
-  const foreign = tokensOfOthers(table, documents);
+  const ofOtherDocuments = [...tokensOfOthers(table, documents)];
+  const words = ofOtherDocuments.filter(isMereWord);
+  const foreign = new Set(isReport ? words : ofOtherDocuments);
   const occurrences = table.occurrences.filter(
     (place) => isOfAny(sources, place) && trimmedTextOf(place.original),
   );
@@ -67,7 +81,7 @@ export function tableOfDocument(
     details: table.details?.filter(({ pseudonym }) => isOfOthers(pseudonym)),
     entityMap: ofOthers(table.entityMap),
     occurrences,
-    foreignTokens: [...foreign],
+    foreignTokens: [...foreign].filter((token) => !isMereWord(token)),
     formPlaces: table.formPlaces?.filter(({ sourceFile }) => sources.includes(sourceFile)),
   };
 }

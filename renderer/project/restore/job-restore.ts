@@ -6,6 +6,7 @@ import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { baseName } from '#shared/file-kinds.ts';
 import type { RestoreDestination, RestoreFlow } from './restore-flow.ts';
 import {
+  hasOthersTokens,
   isUnchecked,
   removedContentNotice,
   uncheckedNotice,
@@ -44,6 +45,9 @@ export type JobRestore = ReturnType<typeof createJobRestore>;
 /** "mvr_0001_<SHA-256>.docx": what the assistant returned is kept under a name that tells the user nothing. */
 const FROZEN_NAME = /^mvr_\d{4}_[0-9a-f]{64}\./;
 
+/** The panel, with its button for them, is gone by then. */
+const OTHERS_BY_HAND = '如需一并还原同批其他文档的内容，请在首页打开“假名回填”，重新选择这份返回稿。';
+
 export function destinationOf(job: () => AiCollabJobView): RestoreDestination {
   return {
     folder: () => job().pendingRestore?.restoredOutputDir ?? job().restoredOutputDir,
@@ -51,7 +55,7 @@ export function destinationOf(job: () => AiCollabJobView): RestoreDestination {
       const name = baseName(path);
       return (FROZEN_NAME.test(name) && job().pendingRestore?.suggestedName) || name;
     },
-    isReport: () => job().scope === 'batch',
+    isReport: () => job().scope === 'batch' || job().pendingRestore?.isReport === true,
     documentName: () => job().pendingRestore?.documentName,
   };
 }
@@ -113,7 +117,8 @@ export function createJobRestore(
     const result = flow.result.value;
     const residualTokenCount = result ? unrestoredCount(result) : 0;
     const notice = result
-      ? [unrestoredNotice, uncheckedNotice, removedContentNotice].map((of) => of(result)).join('')
+      ? [unrestoredNotice, uncheckedNotice, removedContentNotice].map((of) => of(result)).join('') +
+        (hasOthersTokens(result) ? OTHERS_BY_HAND : '')
       : '';
     // The panel shows which document it is about, and is gone when this is read.
     const name = result && 'outputPath' in result ? `《${baseName(result.outputPath)}》` : '';

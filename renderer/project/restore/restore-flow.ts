@@ -3,10 +3,11 @@ import type { FindTablesAnswer, RestoreProgress } from '#bridge/contract/pseudon
 import { pelno } from '#renderer/shell/back-end.ts';
 import { warnBeforeClose } from '#renderer/shell/close-guard.ts';
 import { baseName } from '#shared/file-kinds.ts';
+import type { RestoreCandidate } from '#shared/pseudonym-table.ts';
 import type { RestoreAccess } from './restore-access.ts';
 import { inputSummary, isRestorable, kindOf, restoredPathIn } from './restore-inputs.ts';
 import { RESTORE_ROADS, type RestoredBatch, type RestoredFile, type RoadAnswer } from './restore-roads.ts';
-import { restoreErrorText } from './restore-texts.ts';
+import { restoreErrorText, savedBesideNotice } from './restore-texts.ts';
 
 const FILES_STAY = '回填文件仍保留在刚才选定的保存位置，请在文件管理器中手动查看。';
 
@@ -61,11 +62,27 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
       matchedPath: mappingPath.value,
     };
   });
+  /** Why none of the tables may be taken: in other documents the same pseudonyms stand for other people. */
+  const obstacle = computed(() => {
+    const { tables, matchedPath, doubt } = choice.value;
+    if (matchedPath) return '';
+    if (doubt === 'joined')
+      return '文档像是由几份脱敏稿合并而成，同一个假名在其中可能指不同的人。请拆开后分别回填。';
+    if (doubt === 'divided') return '所选文档分属不同的假名表。请返回上一步，分开选择后回填。';
+    const known = tables.filter(({ knownTokens }) => knownTokens > 0);
+    return known.length > 0 && !known.some(isForInputs)
+      ? '不能确定所选文档都属于同一份假名表。请返回上一步，每次只选一份文档回填。'
+      : '';
+  });
   const entries = computed(() => (result.value && 'results' in result.value ? result.value.results : []));
   const inputWarning = computed(() => {
     const isMixed = new Set(inputPaths.value.map(kindOf)).size > 1;
     return isMixed ? '批量回填请按 Word/WPS、Excel、Markdown 分开选择，每次处理同一类格式。' : '';
   });
+
+  /** Letters that differ in their addressee alone are alike to all of their tables. */
+  const isForInputs = ({ scope, filePath }: RestoreCandidate): boolean =>
+    !isBatch.value || scope === 'project' || filePath === choice.value.matchedPath;
 
   warnBeforeClose(() => (isBusy.value ? '假名回填尚未完成，现在退出会中断回填。' : ''));
 
@@ -172,7 +189,20 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
     if (answer?.error_type === 'AUTH_REQUIRED') access.askPassword();
   }
 
-  async function runRestore(): Promise<void> {
+  /** Once more, into new files: the user may have been at the first ones since. */
+  async function restoreOthers(): Promise<void> {
+    const earlier = result.value;
+    if (!earlier) return;
+    const [inputPath] = inputPaths.value;
+    const files = 'results' in earlier ? earlier.results : [{ ...earlier, inputPath }];
+    const open = files.filter((file) => !file.success || file.stats.has_others_tokens);
+    inputPaths.value = open.map((file) => file.inputPath);
+    await runRestore(earlier);
+    if (result.value && runState.value !== 'error') message.value = savedBesideNotice(result.value);
+  }
+
+  /** `earlier`: of the same documents, beside which they get back the names of the others of their batch too. */
+  async function runRestore(earlier?: RestoredFile | RestoredBatch): Promise<void> {
     if (isBusy.value) return;
     goTo(2);
     runState.value = 'inspecting';
@@ -184,13 +214,13 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
     step.value = 3;
     runState.value = 'running';
     progress.value = { percent: 0, message: '正在读取文档…' };
-    await restore().catch((error) => fail(restoreErrorText(error)));
+    await restore(earlier).catch((error) => fail(restoreErrorText(error)));
   }
 
-  async function restore(): Promise<void> {
+  async function restore(earlier?: RestoredFile | RestoredBatch): Promise<void> {
     const paths = inputPaths.value;
     const road = RESTORE_ROADS[kindOf(paths[0])];
-    let outputDir = destination?.folder();
+    let outputDir = earlier && 'results' in earlier ? earlier.outputDir : destination?.folder();
     if (isBatch.value && !outputDir) {
       const answer = await pelno()
         .pseudonym.selectRestoreDir({ inputPaths: [...paths] })
@@ -205,17 +235,21 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
 
     const table = { mappingPath: mappingPath.value, authToken };
     if (isBatch.value && outputDir) {
-      return judge(await road.batch({ ...table, inputPaths: [...paths], outputDir }));
+      const request = { ...table, inputPaths: [...paths], outputDir };
+      return judge(await road.batch({ ...request, ...(earlier && { isReport: true }) }));
     }
     const [inputPath] = paths;
-    const outputPath = outputDir && restoredPathIn(outputDir, nameOf(inputPath));
+    const outputPath =
+      earlier && 'outputPath' in earlier
+        ? earlier.outputPath
+        : outputDir && restoredPathIn(outputDir, nameOf(inputPath));
     judge(
       await road.one({
         ...table,
         inputPath,
         ...(outputPath && { outputPath }),
-        preserveExistingOutput: destination !== undefined,
-        ...(destination?.isReport() && { isReport: true }),
+        preserveExistingOutput: destination !== undefined || earlier !== undefined,
+        ...((earlier || destination?.isReport()) && { isReport: true }),
         documentName: destination?.documentName(),
       }),
     );
@@ -275,6 +309,8 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
     isBusy,
     isInspected,
     choice,
+    obstacle,
+    isForInputs,
     entries,
     inputWarning,
     found,
@@ -288,6 +324,7 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
     startOver,
     retryUnfinished,
     runRestore,
+    restoreOthers,
     openRestoreOutputFolder,
   };
 }

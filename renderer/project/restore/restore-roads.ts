@@ -11,6 +11,7 @@ export interface RestoredFile {
     total_replacements: number;
     residual_tokens: string[];
     is_unchecked?: true;
+    has_others_tokens?: true;
     restore_fallbacks: { token: string; documentCount?: number }[];
     content_removed?: string[];
   };
@@ -48,7 +49,9 @@ interface RestoreRoad {
       documentName?: string;
     },
   ): Promise<OneAnswer>;
-  batch(request: Access & { inputPaths: string[]; outputDir: string }): Promise<BatchAnswer>;
+  batch(
+    request: Access & { inputPaths: string[]; outputDir: string; isReport?: boolean },
+  ): Promise<BatchAnswer>;
 }
 
 /** The channel for tables answers one file as a batch of one. */

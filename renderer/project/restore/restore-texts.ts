@@ -68,6 +68,16 @@ export function unrestoredCount(result: RestoredFile | RestoredBatch): number {
   return restoredFilesOf(result).reduce((sum, { stats }) => sum + stats.residual_tokens.length, 0);
 }
 
+/** What a restore as a report brings back. */
+export const hasOthersTokens = (result: RestoredFile | RestoredBatch): boolean =>
+  restoredFilesOf(result).some(({ stats }) => stats.has_others_tokens);
+
+export function savedBesideNotice(result: RestoredFile | RestoredBatch): string {
+  const names = restoredFilesOf(result).map(({ outputPath }) => `《${baseName(outputPath)}》`);
+  const rest = names.length > NAMED_FILES ? `等 ${names.length} 份文件` : '';
+  return `已另存为${names.slice(0, NAMED_FILES).join('、')}${rest}，先前生成的文件会保留。`;
+}
+
 export const isUnchecked = (result: RestoredFile | RestoredBatch): boolean =>
   restoredFilesOf(result).some(({ stats }) => stats.is_unchecked);
 
@@ -94,7 +104,9 @@ export function unrestoredNotice(result: RestoredFile | RestoredBatch): string {
   // Written by hand into an address, a name would go where we have not let it go.
   const reason = removedContentNotice(result)
     ? '网址等处的假名请勿改回，以免真实信息外传。其余不在假名表中，或属于同批的其他文档，或写法已被改动，请在文件中核对后手动改回。'
-    : '假名表中没有这些假名，或它们属于同批的其他文档，或其写法已被改动。请在文件中核对后手动改回。';
+    : hasOthersTokens(result)
+      ? '属于同批其他文档的可以一并还原。其余不在假名表中，或写法已被改动，请在文件中核对后手动改回。'
+      : '假名表中没有这些假名，或它们属于同批的其他文档，或其写法已被改动。请在文件中核对后手动改回。';
   return `未还原：${parts.join('；')}。${reason}`;
 }
 

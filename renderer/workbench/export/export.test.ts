@@ -207,7 +207,8 @@ test('neither may two numbers, nor a number and a name', () => {
   const called = match('name_cn', '老顾', 'a');
   expect(collisionsOf(match('name_cn', '顾明远', 'a'), called)).toEqual([]);
   expect(collisionsOf(match('name_cn', '顾明远', 'b'), called)).toHaveLength(1);
-  expect(collisionsOf(match('name_cn', '李小明', 'a'), called)).toHaveLength(1);
+  // By a merge of the user's.
+  expect(collisionsOf(match('name_cn', '李小明', 'a'), called)).toEqual([]);
   for (const names of [
     ['沈佳怡', '小沈', '沈会计'],
     ['John Smith', 'Smith', '约翰·史密斯', '史密斯'],

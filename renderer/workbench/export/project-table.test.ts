@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest';
 import type { ApplySuccess } from '#bridge/contract/export.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
-import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
@@ -191,27 +190,17 @@ test('two people of different documents never have one token in the table', asyn
   expect(new Set(request.matches.map(({ masked }) => masked)).size).toBe(2);
 });
 
-test('a token that the user gave to two people in different documents is asked about', async () => {
+test.each([
+  ['顾明远', '顾总', '顾先生', '老顾'],
+  ['戚建国', '戚某', '戚健国', '李小明'],
+])('%s and what the user has merged with him leave under one token without a question', async (...names) => {
   const { page } = await startUnified({}, () => [
-    add('起诉状.docx', 'docx', '原告：张建国，男。', ['张建国']),
-    add('答辩状.docx', 'docx', '被告：李小明，男。', ['李小明']),
+    add('起诉状.docx', 'docx', `原告：${names[0]}，男。${names[1]}到场。`, names.slice(0, 2)),
+    add('笔录.docx', 'docx', `${names[2]}称${names[3]}已付款。`, names.slice(2)),
   ]);
-  useProjectModeStore().merge(['name_cn:张建国', 'name_cn:李小明'], '【当事人】');
-  void useExport().runBatchExport();
-  await expect
-    .poll(() => useConfirmStore().active?.description ?? '')
-    .toContain('「【当事人】」同时对应 “张建国” 与 “李小明”');
-  expect(page.calls('pseudonym:save-mapping')).toEqual([]);
-});
-
-test('what somebody is called leaves under his token without a question, once the user has merged them', async () => {
-  const { page } = await startUnified({}, () => [
-    add('起诉状.docx', 'docx', '原告：顾明远，男。顾总到场。', ['顾明远', '顾总']),
-    add('笔录.docx', 'docx', '顾先生称老顾已付款。', ['顾先生', '老顾']),
-  ]);
-  const keys = ['顾明远', '顾总', '顾先生', '老顾'].map((name) => `name_cn:${name}`);
-  useProjectModeStore().merge(keys, '【原告顾某】');
+  const keys = names.map((name) => `name_cn:${name}`);
+  useProjectModeStore().merge(keys, '【原告】');
   void useExport().runBatchExport();
   const { request } = await page.next('pseudonym:save-mapping');
-  expect(new Set(request.matches.map(({ masked }) => masked))).toEqual(new Set(['【原告顾某】']));
+  expect(new Set(request.matches.map(({ masked }) => masked))).toEqual(new Set(['【原告】']));
 });

@@ -129,7 +129,9 @@ interface AiPendingRestore {
   inputPaths?: string[];
   mappingPath?: string;
   restoredOutputDir?: string;
-  /** Of which this is a new version. A report may tell of others, too. */
+  /** It may tell of all documents of the batch. */
+  isReport?: boolean;
+  /** Of which this is a new version. */
   documentName?: string;
 }
 

@@ -9,6 +9,7 @@ import { authorizeOnce } from '../access/authorise.ts';
 import { cancelOnce, failOnce } from '../page-updates.ts';
 import { listPendingForRenderer } from '../pending-tasks.ts';
 import { withdrawCopiesOnce } from '../release/withdraw-copies.ts';
+import { submitResultOnce } from '../results/submit-result.ts';
 import { startLocalRestore } from '../start/start-restore.ts';
 import { continueReviewOnce } from './continue-review.ts';
 import { restartPreparationOnce } from './restart-preparation.ts';
@@ -65,6 +66,14 @@ test('a restored round leaves the pseudonymised result for the next one', async 
   await expect(waitForRestoreCompletion(desk, CALLER, { jobId, roundId: ROUND })).rejects.toMatchObject({
     code: 'SLOT_NOT_AVAILABLE',
   });
+});
+
+test('a report on one document may name everybody of its batch', async () => {
+  const { desk, jobId, release, answer, announced } = await createReview();
+  await release();
+  const report = await answer(jobId, undefined, { resultKind: 'derived_report' });
+  await submitResultOnce(desk, CALLER, report);
+  expect(announced.at(-1)?.pendingRestore).toMatchObject({ isReport: true });
 });
 
 /** All that the assistant can read of the job. */

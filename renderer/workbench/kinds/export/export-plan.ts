@@ -14,7 +14,6 @@ import {
   orgExemptionContext,
   partyOrgNames,
 } from '#renderer/review/model/org-exemption.ts';
-import { givenNameKeysOf, mayBeCalled } from '#renderer/review/model/pseudonyms/shared-keys.ts';
 import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import { excelMarkIdentityKey } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
@@ -175,33 +174,17 @@ function countSubjects(named: readonly PIIMatch[]): number {
   return [...fullKeys].filter((key) => !shortKeys.has(key)).length;
 }
 
-/** 老顾 beside 顾明远. Only a merge of the user's makes one subject of the two. */
-function calledKeysOf(named: readonly PIIMatch[]): Set<string> {
-  const called = new Set<string>();
-  for (const mentions of groupBy(named, ({ meta, original }) => meta.subjectId ?? original).values()) {
-    const keys = [...new Set(mentions.map(entityPseudonymKey))];
-    for (const key of keys) if (keys.some((whole) => mayBeCalled(key, whole))) called.add(spellingOfKey(key));
-  }
-  return called;
-}
-
 /**
  * Tokens that stand for several people or numbers: a restore gives all of them the same text. A short name is one with
- * its full name, and so is a number that is written in two ways; two names may always be two people, unless one is the
- * other's given name, or what the user says that the other is called.
+ * its full name, so is a number that is written in two ways, and whatever the user has merged.
  */
 export function tokenCollisionsOf(matches: readonly MaskedMatch[]): TokenCollision[] {
   const distinct = distinctFindings(matches.filter(leavesAsPseudonym));
   return [...groupBy(distinct, ({ masked }) => masked)].flatMap(([token, named]) => {
     const originals = [...new Set(named.map(({ original }) => normalizeComparableText(original)))];
     if (originals.length < 2) return [];
-    // What differs in spelling alone is one in all documents.
-    const keys = new Set(named.map((match) => spellingOfKey(entityPseudonymKey(match))));
     const isName = named.every(({ type }) => normalizeEntityType(type) === 'name_cn');
-    const givenNames = new Set(named.flatMap((match) => givenNameKeysOf(entityPseudonymKey(match))));
-    const called = calledKeysOf(named);
-    const people = [...keys].filter((key) => !givenNames.has(key) && !called.has(key));
-    return (isName && people.length > 1) || countSubjects(named) > 1 ? { token, originals, isName } : [];
+    return countSubjects(named) > 1 ? { token, originals, isName } : [];
   });
 }
 
