@@ -266,8 +266,14 @@ const unlessListed =
   (around) =>
     !around.source.endsWith(':listed') && refuses(around);
 
+/** 营业收入20000万元以下的为中小微型企业: which firms count as small, as every tender says */
+const isSizeOfFirms: Refusal = ({ beforeTight, afterTight }) =>
+  /(?:营业收入|资产总额)$/.test(beforeTight) &&
+  /^元?及?以[上下](?:的为|或(?:营业收入|资产总额)|，且)/.test(afterTight);
+
 const REFUSALS: readonly Refusal[] = [
   isRate,
+  isSizeOfFirms,
   isGroupedNumberOfSomethingElse,
   isVersionNumber,
   isSerialNumber,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fieldNamed } from './field-vocabulary.ts';
+import { fieldNamed, isListedLabel } from './field-vocabulary.ts';
 
 test.each([
   ['第一中标人', '当事人'],
@@ -21,3 +21,7 @@ test.each([
   ['上午', undefined],
   ['备注', undefined],
 ])('the label %s says %s', (label, field) => expect(fieldNamed(label)).toBe(field));
+
+test('who signs is a label as a whole, whoever signed before him', () => {
+  expect(['设计师签字', '设计师', '签字', '张三签字'].map(isListedLabel)).toEqual([true, true, true, false]);
+});

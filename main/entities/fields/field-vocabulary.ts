@@ -51,9 +51,10 @@ const VOCABULARY: Readonly<Record<Field, string>> = {
     昵称 称呼 艺名 曾用名 别名 英文名 中文名 签名 签字 签到 用户昵称 粉丝 会员名 制单 (复核) (审定) (审核) (审批) (制表) (批准) (校对) (签收) (值班) (经手) (带班) (经办)
     谁 (谁付的) (谁买的) (谁花的) (谁付) (谁买) (谁负责) (谁处理) 由谁处理 由谁创建 由谁解决 指派给 分配给 (借给) (转给) (移交给)
     (副播) (助播) (场控) (编导) (库管) (投顾) (班头) (工头) 包工头 (老板) (掌柜) (买手) (操盘手) (私教) (助教) (投手)
-    绰号 外号 花名 小名 外文名 笔名 真名 客人 来宾 嘉宾 选手 球员 新郎 新娘 媒人 房客姓名 代表 授权代表 劳动者 检验者 维修工 电工 技工 零工 激励对象 帮扶对象 保洁 前台 收银 律师 教师
+    绰号 外号 花名 小名 外文名 笔名 真名 客人 来宾 嘉宾 选手 球员 新郎 新娘 媒人 房客姓名 代表 授权代表 劳动者 检验者 维修工 电工 技工 零工 激励对象 帮扶对象 (保洁) 前台 收银 律师 教师
     姓氏 (姓) (名) (人) (人名) (对象)
     长 总裁 副总 仓管 书记官 病患 看护 骑手 歌手 助手 水手 经手 祖父 祖母 外公 外婆 岳父 岳母 公公 婆婆 司仪 伴娘 伴郎 监考 主考 裁判 阿姨 领导 下属 义工 小时工 临时工 操作工 焊工 瓦工 木工 钳工 装卸工
+    设计师 工长 预算员 质检员 审核员 施工员
     清洁工 普工 技术工 总工 翻译 保镖 村民 居民 牧民 渔民 农民 汇报给 汇报对象 上级
   `,
   当事人: `
@@ -212,8 +213,11 @@ function isPartysNumber(label: string): boolean {
   return field === '姓名' || field === '当事人' || field === '机构名称';
 }
 
-/** Whether a label as a whole is in the list, so that no value can be the first part of it. */
-export const isListedLabel = (label: string): boolean => wholeLabels.has(label) || endings.has(label);
+const isListed = (label: string): boolean => wholeLabels.has(label) || endings.has(label);
+
+/** Whether a label as a whole is in the list, or is 设计师签字, so that no value can be the first part of it. */
+export const isListedLabel = (label: string): boolean =>
+  isListed(label) || isListed(label.replace(/(?<=..)签[字名]$/, ''));
 
 function fieldByEnding(label: string): Field | undefined {
   const numbered = asNumber(label);

@@ -53,6 +53,9 @@ test.each([
   ['付款，青禾商行货款支付', ['青禾商行货款支付 0.75']],
   ['付款，通过微信支付，工程款按进度支付，竣工验收后支付，分期支付，乙方指定银行', []],
   ['付款：某某便利店', []],
+  ['请求裁决被申请人支付拖欠的工资，各站数据上传给监控中心', []],
+  ['付款 第三章 合同履约与技术服务............12', []],
+  ['无锡恒川电子有限公司支付订单预付款', ['无锡恒川电子有限公司 0.92']],
   ['付款，小裘周三去不动产中心，我们到青禾便利店', ['青禾便利店 0.78']],
   ['收款方（深圳市青禾机械有限公司', ['深圳市青禾机械有限公司 0.92']],
   ['付款 今收到青禾机械有限公司货款', ['青禾机械有限公司 0.92']],
@@ -95,6 +98,20 @@ test('a clause that ends like a merchant does not take the place of the company 
     detectFormPatternMatches(text, matches).map((match) => match.original);
   expect(namesIn([])).toContain(`欧阳建国与${original}`);
   expect(namesIn([company])).toContain(original);
+});
+
+test('two firms that the model has found stay two, unless a third stands between them', () => {
+  const namesIn = (text: string, ...names: string[]) =>
+    textsOf(
+      detectFormPatternMatches(
+        text,
+        names.map((name) => matchIn(text, name, { ner: { type: 'org_name', score: 0.99 } }, 'org_name')),
+      ),
+    );
+  const [steel, cloth] = ['华砺（上海）钢铁有限公司', '宁波海川纺织有限公司'];
+  expect(namesIn(`付款，${steel}与${cloth}有业务往来`, steel, cloth)).toEqual([steel, cloth]);
+  const three = `${steel}与绍兴云岭商行与${cloth}`;
+  expect(namesIn(`付款，${three}有业务往来`, steel, cloth)).toEqual([three]);
 });
 
 test.each([

@@ -251,8 +251,26 @@ function merchantsBeside(found: readonly PIIMatch[], text: string): PIIMatch[] {
   for (const match of found) if (match.type === 'org_name') organisations.addMatch(match);
   return findMerchantNames(text).filter((merchant) => {
     const others = organisations.overlapping(merchant.position);
-    return others.length === 0 || (isAcceptedOrganisation(merchant) && !addsWordsOnly(merchant, others));
+    if (others.length === 0) return true;
+    return (
+      isAcceptedOrganisation(merchant) && !addsWordsOnly(merchant, others) && !joinsFirms(merchant, others)
+    );
   });
+}
+
+/** 石岭 of 石岭子公司 may be a firm that the model has missed. */
+function mayNameFirm(text: string): boolean {
+  const parts = wordsOf(text);
+  const hasUnknownWord = parts.some(({ word }, at) => word.length === 1 && parts[at + 1]?.word.length === 1);
+  return hasUnknownWord || findMerchantNames(text).length > 0;
+}
+
+/** 青禾钢铁有限公司与海川纺织有限公司, where the model has found both */
+function joinsFirms({ original, position: { start } }: PIIMatch, others: readonly PIIMatch[]): boolean {
+  const firms = others.filter(isSureFinding);
+  const isInFirm = (at: number) => firms.some(({ position }) => position.start <= at && at < position.end);
+  const beside = [...original].map((character, at) => (isInFirm(start + at) ? ' ' : character)).join('');
+  return / \S+ /.test(beside) && !beside.split(/ +/).some(mayNameFirm);
 }
 
 /** 产品系公司大股东, 下属子公司: a company without a name */
@@ -278,10 +296,7 @@ function addsWordsOnly({ original, position }: PIIMatch, others: readonly PIIMat
   const lead = original.slice(0, known.position.start - position.start);
   if (PAYS.test(lead) || announcesParty(lead)) return isAcceptedOrganisation(known);
   if (!isSureFinding(known)) return false;
-  if (!UNNAMED_COMPANY.test(lead) || lead.includes('集团')) return false;
-  // 石岭 of 石岭子公司 may be a firm that the model has missed.
-  const parts = wordsOf(lead);
-  return !parts.some(({ word }, at) => word.length === 1 && parts[at + 1]?.word.length === 1);
+  return UNNAMED_COMPANY.test(lead) && !lead.includes('集团') && !mayNameFirm(lead);
 }
 
 /**

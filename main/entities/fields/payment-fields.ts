@@ -5,10 +5,11 @@ import { matchSurname } from '../people/surnames.ts';
 import { isTransliteratedName } from '../people/transliterated-names.ts';
 import { words } from '../word-matching.ts';
 
+/** 被申请人支付 and 供应商支付 say who pays, and 上传给监控中心 names no centre. */
 const MERCHANT_SUFFIXES = words(`
   有限责任公司 股份有限公司 有限公司 集团有限公司 集团公司 股份公司 联营公司 连锁便利店 连锁超市 会员商店 会员店 专卖店 旗舰店
-  便利店 超市 商城 商店 商行 店铺 店 支付(?!宝) 银行 商业银行 农村商业银行 律师事务所 法律服务所 会计师事务所 学院 大学 研究院 研究所
-  基金会 协会 医院 中心
+  便利店 超市 商城 商店 商行 店铺 店 (?<!公司|[人告]|供应商)支付(?!宝) 银行 商业银行 农村商业银行 律师事务所 法律服务所 会计师事务所 学院 大学 研究院 研究所
+  基金会 协会 医院 (?<![给至接](?:监控|指挥|调度|数据|用户|采购))中心
 `);
 /** 今收到青禾便利店货款 */
 const RECEIPT_LEAD = '(?:[今现兹已][收借欠]到?|(?:本人)?[收借]到)';
@@ -35,9 +36,9 @@ const CONFIDENCE_BY_WORD: readonly (readonly [RegExp, number])[] = [
 ];
 const PLAIN_MERCHANT_CONFIDENCE = 0.75;
 
-/** 青禾星河信息科技... */
+/** 青禾星河信息科技..., but not 关键技术.............12 in a table of contents */
 const TRUNCATED_COMPANY =
-  /([一-龥]{4,18}(?:科技|能源|通信|网络|信息|技术|智能|数据|软件|电子|传媒|文化|教育|医疗|金融|投资|贸易|物流|建筑|装饰|设计|咨询|管理|服务))(?:\.{2,}|…)/g;
+  /([一-龥]{4,18}(?:科技|能源|通信|网络|信息|技术|智能|数据|软件|电子|传媒|文化|教育|医疗|金融|投资|贸易|物流|建筑|装饰|设计|咨询|管理|服务))(?:\.{2,6}|…{1,2})(?![.…])/g;
 const SAME_NAME_DISTANCE = 5;
 
 /** 参保人姓名：张明, but not 姓名 性别, which heads a table */

@@ -199,6 +199,7 @@ test('what a form says itself is no value', async () => {
     ['院长意见：同意推荐。签名：年月日'],
   ];
   expect(await detect(rows)).toEqual([]);
+  expect(await detect([['首席设计师', '平米', '95']])).toEqual([]);
   expect(await detect([['迁入地址', '实际居住地集体户', '是否为编制内人员', '黎明']])).toEqual([]);
   const firms = await detect([['供应商', '网络通', '主办方', '腾讯会议']]);
   expect(firms.map(({ original }) => original)).toEqual(['网络通']);

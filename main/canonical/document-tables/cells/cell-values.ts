@@ -86,7 +86,12 @@ type ShapeTest = (value: string) => boolean;
 /** Tests of normalised, trimmed values. Without one no label finds anything. */
 const SHAPES: Record<LabelledType, ShapeTest> & Partial<Record<TextEntityType, ShapeTest>> = {
   name_cn: (value) => /^[\p{Script=Han}·]{2,4}$/u.test(value) || isForeignName(value.replace(/\s+/g, ' ')),
-  org_name: (value) => /[\u4e00-\u9fa5]/.test(value) && value.length >= 2 && value.length <= 60,
+  // 营业收入500万元以下 under 小型企业 says how large one may be.
+  org_name: (value) =>
+    /[\u4e00-\u9fa5]/.test(value) &&
+    value.length >= 2 &&
+    value.length <= 60 &&
+    !/\d.*以[上下内]$/.test(value),
   address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(toSimplified(value)),
   id_card: (value) => /^(?:\d{15}|\d{17}[\dX])$/.test(compactCellText(value).toUpperCase()),
   phone: isPhoneValue,

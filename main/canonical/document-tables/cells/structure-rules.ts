@@ -103,6 +103,8 @@ function nameAt(texts: readonly string[], position: number): { name?: string; wi
 
 const NAMES: ReadonlySet<string> = new Set(['name_cn', 'org_name', 'address']);
 const PEOPLE: ReadonlySet<Field> = new Set<Field>(['姓名', '当事人']);
+/** 首席设计师 | 平米 | 95: how the work is measured, and not who did it */
+const MEASURE = /^(?:平[米方]|立方|[平立]方米|延米|工[日时]|台班|人[天月次]|小时)$/;
 /** 张三、李四和王五, each on a line of its own or not */
 const IS_LIST = /[、，,；;/／\n]|(?<=[\u4e00-\u9fa5]{2})[和与及](?=[\u4e00-\u9fa5]{2})/;
 
@@ -135,7 +137,9 @@ function readFields(table: NumericTable, findings: TableFindings): void {
     const isPerson = field === '当事人' && isPlausibleShortName(text);
     const type = byForm ?? (isPerson ? 'name_cn' : TYPE_OF_FIELD[field]);
     // 单位：青禾商贸有限公司 复查人：孙涛 has labels of its own.
-    if (!type || (NAMES.has(type) && (/[：:]/.test(text) || isNoNameOrPlace(text)))) continue;
+    if (!type) continue;
+    if (NAMES.has(type) && (/[：:]/.test(text) || MEASURE.test(value.compact) || isNoNameOrPlace(text)))
+      continue;
     const matchMode = isUnderHeader ? 'label_vertical' : isFurther ? 'label_row_values' : 'label_value';
     const name = type === 'org_name' || type === 'address' ? nameBeforePhone(text) : undefined;
     const own = name ? { ...cell, text: name } : cell;

@@ -261,6 +261,19 @@ test('numbers that count rows, ranks, shares or areas are never money', () => {
   ];
   expect(reasonsOf(site)).toEqual(['1200 non_amount_column', '45 non_amount_column']);
 
+  const limits = [
+    ['短信服务', '20,000次以下', '营业收入500万元及以上'],
+    ['违约金', '5,000元以下', '1,000元'],
+  ];
+  expect(reasonsOf(limits)).toEqual(['20,000 area_measurement', '500万元 area_measurement']);
+
+  // A quotation that goes on without its heading: the unit measures the first number, and the others are its price.
+  const works = [
+    ['地面找平', '平米', '42', '38', '1596'],
+    ['窗帘盒', '米', '6', '75', '450'],
+  ];
+  expect(reasonsOf(works)).toEqual(['42 area_measurement']);
+
   const outline = ['1.1', '1.2', '2.1'].map((number) => ['项', number, '说明']);
   expect(reasonsOf(outline)).toHaveLength(3);
 });

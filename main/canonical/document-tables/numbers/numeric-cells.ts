@@ -4,7 +4,7 @@ import { isWrongInField } from '#main/entities/fields/field-values.ts';
 import { isPeriod } from '#main/entities/fields/periods.ts';
 import { cellFields } from '../cells/cell-fields.ts';
 import { isInColumnOfSums } from '../judged-columns.ts';
-import { compactCellText, type GridCell, tableGrids } from '../table-grid.ts';
+import { compactCellText, type GridCell, nearestLeft, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {
   currencyUnitOf,
@@ -20,6 +20,7 @@ import {
   isNonAmountColumnLabel,
   isNonAmountLabel,
   isPerShareLabel,
+  limitIn,
   normalizeAmountValue,
 } from './amount-values.ts';
 import {
@@ -75,13 +76,21 @@ const LAST_OF_FIRST_HEADERS = 2;
 
 /**
  * What stands under 单价 is one, though 抹灰 | m2 says how the work was measured; and so is what stands under 余额 beside
- * 补数量, which says what was paid for.
+ * 补数量, which says what was paid for. On the next page, which has no heading, m2 speaks of the number beside it.
  */
 function ownRowLabel(table: NumericTable, cell: TableCell): string {
   const label = rowLabelOf(table, cell);
   const isOther = isAreaUnit(label) || isAreaLabel(label) || isNonAmountLabel(label);
   const own = isOther ? cellFields(table.grid).get(cell) : undefined;
-  return own?.isUnderHeader && own.field === '金额' ? '' : label;
+  const isSum = own?.isUnderHeader && own.field === '金额';
+  return isSum || (isAreaUnit(label) && isBehindMeasured(table, cell)) ? '' : label;
+}
+
+/** 38 and 1596 of 地面找平 | 平米 | 42 | 38 | 1596 */
+function isBehindMeasured(table: NumericTable, cell: TableCell): boolean {
+  const beside = nearestLeft(table.grid, cell, () => true);
+  if (!beside || !table.isAmount(beside)) return false;
+  return columnLabelOf(table, cell) === '' || isInColumnOfSums(table, cell);
 }
 
 function ownColumnLabel(table: NumericTable, cell: TableCell): string {
@@ -162,7 +171,8 @@ function readNonAmountNumbers(table: NumericTable, valueCell: GridCell): NonAmou
   const { cell, compact } = valueCell;
   if (cell.isMergedContinuation) return [];
   const isWholeNumber = table.isAmount(valueCell);
-  const values = isWholeNumber ? [compact] : findAreaNumbers(compact);
+  const number = isWholeNumber ? compact : limitIn(compact);
+  const values = number ? [number] : findAreaNumbers(compact);
   // ￥1,975.50 is money under 票据张数 too.
   if (values.length === 0 || (isWholeNumber && hasCurrencyToken(compact))) return [];
   const columnLabel = ownColumnLabel(table, cell);
