@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { extractDocxText } from '#main/aicollab/jobs/docx-text.ts';
-import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
+import { type Fields, fieldsOf, textOf } from '#shared/unknown-values.ts';
 import { recordGateway, startWithAssistant } from './helpers/assistant.ts';
 import { makeDocx } from './helpers/documents/docx-fixtures.ts';
 import { filesBelow } from './helpers/files-below.ts';
@@ -111,6 +111,35 @@ test('what is restored by hand goes where the assistant does not read, unless th
   });
   expect(restored('手工.docx').slice(0, LINES.length)).toEqual(LINES);
   expect(existsSync(join(readable, '实名.docx'))).toBe(false);
+});
+
+test('the assistant gets what the user was shown, and never half of a number that nobody was', async () => {
+  const { user, assistant, app } = stage;
+  const source = join(await temporaryFolder(), '起诉状.docx');
+  writeFileSync(source, makeDocx({ body: LINES }));
+  const asked = { source_path: source, task_mode: 'ai_process', masking_mode: 'default_mask' };
+  const copyOf = async (job: Fields) => {
+    const { sanitizedExports } = await assistant.waitFor('check_document_delivery', ofJob(job));
+    return paragraphsOf(readFileSync(textOf(fieldsOf(sanitizedExports).originalOutputPath)));
+  };
+  const reviewed = await assistant.ask('start_morvek_redaction_for_user_manual_review', asked);
+  await user.sees('交付脱敏稿（半 * 号脱敏）');
+  await user.presses('允许本次协作');
+  await user.waitsForReview();
+  const unseen = await assistant.ask('start_morvek_redaction', asked);
+  await user.sees('另有 1 项协作请求等待授权');
+  await user.presses('脱敏设置并预览');
+  await user.sees('联系电话：137****4433。');
+  await user.presses('假名脱敏');
+  await user.sees('联系电话：【联系');
+  const shown = await app.page.$eval('[role=document]', (element) => (element as HTMLElement).innerText);
+  await user.presses('完成人工复核');
+  expect(await copyOf(reviewed)).toEqual(shown.trim().split(/\n+/));
+
+  await user.sees('交付脱敏稿（全 * 号脱敏）');
+  await user.presses('允许本次协作');
+  await user.presses('不保存并退出');
+  expect(await copyOf(unseen)).toContain('联系电话：***********。');
 });
 
 test('a folder goes out by itself under common pseudonyms, as one text to report on', async () => {

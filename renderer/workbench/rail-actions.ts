@@ -8,6 +8,7 @@ import { useDocuments } from './documents/documents.ts';
 import { confirmRemoval, showToast } from './documents/notices.ts';
 import { useSession } from './documents/session.ts';
 import { useActiveReview } from './hosting/active-review.ts';
+import { useAiJob } from './job/ai-job.ts';
 import { useMappingSync } from './unified/mapping-sync.ts';
 
 export const useRailActions = defineStore('workbench-rail-actions', () => {
@@ -51,8 +52,10 @@ export const useRailActions = defineStore('workbench-rail-actions', () => {
     // In unified mode a finding that the project has not heard of would stand readable in the preview.
     const dirtyFileIds = documents.activeBatchItem ? [documents.activeBatchItem.id] : [];
     if (target) await mappingSync.flushUnifiedMappingSync({ dirtyFileIds });
+    // What an assistant asked for is shown as it was asked for.
+    const isAsked = !!documents.activeBatchItem && !!useAiJob().findAiJobDocument(documents.activeBatchItem);
     documents.unasked(() => {
-      const reached = activeReview.view?.setPreviewMode(target, { applyEntryDefaults: target });
+      const reached = activeReview.view?.setPreviewMode(target, { applyEntryDefaults: target && !isAsked });
       if (reached !== target) showToast('文档仍在加载，请稍后再试', 'info');
       else if (documents.activeBatchItem) documents.markChanged(documents.activeBatchItem);
     });

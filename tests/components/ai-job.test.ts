@@ -67,6 +67,19 @@ test('before an automatic run the question names what the user’s own profile l
   expect(await page.$('::-p-text(脱敏方案：日常)')).toBeNull();
 });
 
+test('the question names how the documents are masked', async () => {
+  const { page, setProps } = await mount(DIALOG, { props: { job } });
+  for (const [executionMode, askedMasks, said] of [
+    ['automatic', ['pseudonym'], '交付假名化稿。'],
+    ['automatic', ['default_mask'], '交付脱敏稿（全 * 号脱敏）。'],
+    ['human_review', ['purple_overlay'], '交付脱敏稿（半 * 号脱敏）。'],
+    ['human_review', ['pseudonym', 'full_star'], '交付脱敏稿（假名脱敏、全 * 号脱敏）。'],
+  ]) {
+    await setProps({ job: { ...job, redactionOptions: { executionMode }, askedMasks } });
+    await page.waitForSelector(`::-p-text(${said})`);
+  }
+});
+
 test('the question about a restore promises the assistant nothing', async () => {
   const restore = { callerDisplayName: '千问办公', workflow: 'standalone_restore' };
   const { page } = await mount(DIALOG, { props: { job: restore } });

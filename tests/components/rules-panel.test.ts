@@ -24,6 +24,20 @@ test('Enter keeps a typed token, Escape drops it', async () => {
   expect(await emitted('update:entry')).toEqual([['name_cn:老张', { currentValue: 'Y', locked: true }]]);
 });
 
+test('where a copy has to be restored, the stars say why nobody can choose them', async () => {
+  const starsBlockedBy = '只能使用假名脱敏';
+  const props = { modelValue: 'custom-pseudo', entries, starsBlockedBy };
+  const { page, setProps } = await mount(PANEL, { props });
+  const names = () => page.$$eval('.settings button:enabled', (all) => all.map((one) => one.textContent));
+  expect(await names()).toEqual(['假名脱敏']);
+  await page.waitForSelector(`::-p-text(${starsBlockedBy})`);
+  await setProps({ maskStyle: 'black' });
+  expect(await names()).toEqual(['自定假名']);
+  // A review of an earlier version may still show none.
+  await setProps({ modelValue: 'full-star' });
+  expect(await page.$('[role=switch]:enabled')).not.toBeNull();
+});
+
 test('a merge sends the keys in the order of their selection, and needs a token', async () => {
   const { page, emitted } = await mount(PANEL, { props: { modelValue: 'custom-pseudo', entries } });
   await press(page, '合并实体', 'header');

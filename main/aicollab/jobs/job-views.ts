@@ -188,6 +188,11 @@ function searchedTypesOf({
     : undefined;
 }
 
+function askedMasksOf({ redactionOptions, fileSettings = [] }: AiCollabJob): AiCollabJobView['askedMasks'] {
+  const all = [redactionOptions, ...fileSettings];
+  return [...new Set(all.flatMap((options) => options?.advanced?.exportMode ?? options?.maskingMode ?? []))];
+}
+
 /** The user's own profiles and lists that the assistant named, for any of the documents. */
 function namedSettingsOf({
   redactionOptions,
@@ -208,6 +213,7 @@ function pageFields(job: AiCollabJob, round: AiCollabRound | undefined): Partial
     restoreConfirmationPending: round?.restoreCompletionPending === true,
     sourceRequest: sourceRequestOf(job),
     searchedTypes: searchedTypesOf(job),
+    askedMasks: askedMasksOf(job),
     namedSettings: namedSettingsOf(job),
     requestedOutputDirectories: job.requestedOutputDirectories,
     restoredOutputDir: restoredFolderOf(job),
@@ -248,6 +254,7 @@ export function projectJob(job: AiCollabJob, { renderer = false }: ViewOptions =
     authorization: job.authorization && grantedFlags(job.authorization),
     sourceRequest: page.sourceRequest,
     searchedTypes: page.searchedTypes,
+    askedMasks: page.askedMasks,
     namedSettings: page.namedSettings,
     redactionOptions: options && optionsFor(options, renderer),
     requestedOutputDirectories: page.requestedOutputDirectories,

@@ -51,6 +51,8 @@ export interface ReviewViewProps {
   /** Default true. */
   recognitionComplete?: boolean;
   unifiedMode?: boolean;
+  /** Why the document can't leave as stars; '' when it can. */
+  starsBlockedBy?: string;
   issuedPseudonyms?: IssuedPseudonyms;
   /** How often a text stands in the document with nothing masking it. */
   countReadable?: (text: string) => Promise<number>;

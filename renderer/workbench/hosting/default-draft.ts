@@ -3,6 +3,7 @@ import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inh
 import type { BatchItem, ReviewDraft } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFlags } from '../documents/export-modes.ts';
+import { starsBlockedBy } from '../job/export-mode.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
 import { DOCUMENT_KINDS } from '../kinds/document-kinds.ts';
 import { type DraftDefaults, draftDefaultsOf } from '../kinds/draft-defaults.ts';
@@ -12,8 +13,9 @@ export function draftDefaultsFor(item: BatchItem): DraftDefaults {
     isBatch: useDocuments().isBatch,
     inheritsPseudonyms: inheritedPseudonymRegistry.enabled,
   });
-  // In unified mode all documents share their pseudonyms, whatever the profile says.
-  return !useProjectModeStore().isUnifiedMode || exportModeFlags(defaults.mode).pseudonym
+  // In unified mode all documents share their pseudonyms, and some copies must be restored, whatever the profile says.
+  const needsPseudonyms = useProjectModeStore().isUnifiedMode || starsBlockedBy(item) !== '';
+  return !needsPseudonyms || exportModeFlags(defaults.mode).pseudonym
     ? defaults
     : { ...defaults, mode: 'custom_pseudonym' };
 }

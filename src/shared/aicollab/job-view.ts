@@ -2,7 +2,7 @@
 import type { AiAdapterId } from './adapters.ts';
 import type { AiCollabFailureCode } from './failure-messages.ts';
 import type { AiCollabJobState } from './job-states.ts';
-import type { AiCollabRedactionOptions, AiEntityType, AiPurpose } from './redaction-options.ts';
+import type { AiAskedMask, AiCollabRedactionOptions, AiEntityType, AiPurpose } from './redaction-options.ts';
 
 export type AiWorkflow = 'secure_review' | 'standalone_restore';
 export type AiScope = 'single' | 'batch';
@@ -163,6 +163,8 @@ export interface AiCollabJobView {
   sourceRequest?: { kind: 'file'; count: number; paths: string[]; autoEnterReview: boolean };
   /** Page. The assistant asked for a search that leaves the other types readable. */
   searchedTypes?: AiEntityType[];
+  /** Page. Each way in which the assistant wants any of the documents masked. */
+  askedMasks?: AiAskedMask[];
   /** Page. By the names that the assistant gave. */
   namedSettings?: { profiles: string[]; ruleSets: string[] };
   redactionOptions?: AiCollabRedactionOptions;

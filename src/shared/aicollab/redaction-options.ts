@@ -32,6 +32,8 @@ export const AI_PURPOSES = ['contract_review', 'general_analysis'] as const;
 
 export type AiPurpose = (typeof AI_PURPOSES)[number];
 type AiExportMode = (typeof EXPORT_MODES)[number];
+/** An assistant can name it in the words of the export, too. */
+export type AiAskedMask = AiExportMode | (typeof AI_MASKING_MODES)[number];
 type AiOutputFormat = (typeof AI_OUTPUT_FORMATS)[number];
 
 export interface AiPseudonymRule {

@@ -42,3 +42,13 @@ export const PSEUDONYM_STYLE_OPTIONS = [
   { value: 'custom-pseudo', label: '自定假名' },
   { value: 'selective-pseudo', label: '混合脱敏' },
 ] as const;
+
+/** The mixed mode has stars, too. */
+export const choosableOf = <Option extends { value: string }>(
+  options: readonly Option[],
+  starsBlockedBy = '',
+) =>
+  options.map((option) => ({
+    ...option,
+    disabled: starsBlockedBy !== '' && option.value !== 'custom-pseudo',
+  }));

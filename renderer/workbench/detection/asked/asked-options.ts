@@ -1,14 +1,18 @@
 // What an outside assistant asked for goes into the draft of its document, so that the review shows what will leave.
 
+import { EXPORT_MODE_LABELS } from '#renderer/review/components/review-labels.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
+import { exportModeFlags, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
-import { aiJobExportMode } from '#renderer/workbench/job/export-mode.ts';
+import { aiJobExportMode, exportModeOf, starsBlockedBy } from '#renderer/workbench/job/export-mode.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
 import { setItemExportMode } from '#renderer/workbench/unified/document-settings.ts';
+import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { ExportMode, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
@@ -21,10 +25,35 @@ const WITHOUT_MARGINS = {
   commentHandlingMode: 'remove',
 } as const;
 
-/** Pseudonyms that the user has chosen in the review are pseudonyms like any other. */
-export function askedModeOf(item: BatchItem): ExportMode {
-  const mode = aiJobExportMode(item);
-  return mode === 'default_pseudonym' ? 'custom_pseudonym' : mode;
+/** Documents that have been given what was asked for: from then on it is the user's to change. */
+const given = new WeakSet<BatchItem>();
+
+function leavingMode(asked: ExportMode, options: AiCollabRedactionOptions | null): ExportMode {
+  // Pseudonyms that the user has chosen in the review are pseudonyms like any other.
+  if (asked === 'default_pseudonym') return 'custom_pseudonym';
+  // Nobody looks at what an automatic run masks, so no half of a number leaves in it.
+  return asked === 'default_star' && options?.executionMode === 'automatic' ? 'full_star' : asked;
+}
+
+export const askedModeOf = (item: BatchItem): ExportMode =>
+  leavingMode(aiJobExportMode(item), useAiJob().aiRedactionOptionsFor(item));
+
+/** What the assistant is to get, for the question whether it may. */
+export function askedCopiesOf(job: AiCollabJobView): string {
+  const { redactionOptions: options = null, askedMasks = [], namedSettings } = job;
+  const isOfProfile =
+    options?.useProfileModeDefault &&
+    options.taskMode !== 'ai_process_restore' &&
+    !!namedSettings?.profiles.length;
+  const modes = new Set(askedMasks.map((asked) => leavingMode(exportModeOf(asked), options)));
+  // It only stands there because the assistant has named no other.
+  if (isOfProfile) modes.delete('custom_pseudonym');
+  const ways = [
+    ...[...modes].map((mode) => EXPORT_MODE_LABELS[mode]),
+    ...(isOfProfile ? ['按方案设置'] : []),
+  ];
+  const isUsual = ways.every((way) => way === EXPORT_MODE_LABELS.custom_pseudonym);
+  return isUsual ? '假名化稿' : `脱敏稿（${ways.join('、')}）`;
 }
 
 function askedActions({ advanced }: AiCollabRedactionOptions): Record<string, PseudonymTypeAction> {
@@ -44,10 +73,11 @@ function askedContentOf(draft: FindingsDraft, { advanced, executionMode }: AiCol
     commentHandlingMode = draft.commentHandlingMode,
   } = advanced ?? {};
   const removeComments = commentHandlingMode === 'remove';
-  return {
-    ...{ removeImages, removeHeaderFooter, removeComments, commentHandlingMode },
-    ...(executionMode === 'automatic' && WITHOUT_MARGINS),
-  };
+  const asked = { removeImages, removeHeaderFooter, removeComments, commentHandlingMode };
+  if (executionMode !== 'automatic') return asked;
+  // The assistant can add to what the user removes, never take away, also not by the name of another profile.
+  const isOwnChoice = draft.removeImages || useProfilesStore().inUse?.docx.removeImages === true;
+  return { ...asked, ...WITHOUT_MARGINS, removeImages: removeImages || isOwnChoice };
 }
 
 function withAskedLook(draft: FindingsDraft, options: AiCollabRedactionOptions): FindingsDraft {
@@ -65,10 +95,13 @@ function withAskedLook(draft: FindingsDraft, options: AiCollabRedactionOptions):
   };
 }
 
-/** Once, when the document has been recognised. From then on it is the user's to change, and only that his work. */
+/** When the document has been recognised. Another run only brings findings that have no name yet. */
 export async function takeAskedOptions(item: BatchItem): Promise<void> {
   const options = useAiJob().aiRedactionOptionsFor(item);
-  if (options) await useDocuments().unasked(() => applyOptions(item, options));
+  if (!options) return;
+  const apply = given.has(item) ? () => giveAskedNames([item]) : () => applyOptions(item, options);
+  given.add(item);
+  await useDocuments().unasked(apply);
 }
 
 function applyOptions(item: BatchItem, options: AiCollabRedactionOptions): Promise<void> {
@@ -85,10 +118,17 @@ function applyOptions(item: BatchItem, options: AiCollabRedactionOptions): Promi
   return giveAskedNames([item]);
 }
 
-/** What the assistant was promised holds whatever the review has made of it. */
+/** What the user was shown is what leaves, unless the names could not come back to it. */
+function isMaskedAsShown(item: BatchItem): boolean {
+  const { reviewDraft } = item;
+  if (!given.has(item) && !reviewDraft?.hasVisitedPreview) return false;
+  return !starsBlockedBy(item) || exportModeFlags(exportModeFromDraft(reviewDraft)).pseudonym;
+}
+
+/** What the assistant was promised beside that holds whatever the review has made of it. */
 export function keepPromisedOptions(item: BatchItem): void {
   useDocuments().unasked(() => {
-    setItemExportMode(item, askedModeOf(item));
+    if (!isMaskedAsShown(item)) setItemExportMode(item, askedModeOf(item));
     if (useAiJob().aiRedactionOptionsFor(item)?.executionMode !== 'automatic') return;
     useActiveReview().editFindings(item, (draft) =>
       'removeImages' in draft ? { ...draft, ...WITHOUT_MARGINS } : draft,

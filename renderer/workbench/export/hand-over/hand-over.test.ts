@@ -1,9 +1,11 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { TableExportResult } from '#bridge/contract/excel.ts';
 import type { ApplyAnswer, ApplyResult, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { PageReviewDraft } from '#renderer/review/pages/page-review-contract.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
 import { takeAskedOptions } from '#renderer/workbench/detection/asked/asked-options.ts';
@@ -15,14 +17,16 @@ import {
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { NOTHING_READ, UNCLEAR_PICTURE } from '#renderer/workbench/documents/page-reading.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
+import { defaultReviewDraft } from '#renderer/workbench/hosting/default-draft.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { useOrgExemptions } from '#renderer/workbench/job/org-exemptions.ts';
 import { requestedFile } from '#renderer/workbench/job/requested-file.ts';
+import { chooseExportMode } from '#renderer/workbench/unified/document-settings.ts';
 import type { AiArtifactView, AiCollabJobView, AiCollabPreparedExport } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import { masksMore, printOfMasked } from '#shared/aicollab/review-print.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
+import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
 import { emptySheet } from '#shared/tables/workbook.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useExport } from '../export.ts';
@@ -199,13 +203,47 @@ function start(
 
 test('a profile made for stars keeps no document back that is to be restored', async () => {
   const options = { advanced: { profile: '系统默认' }, useProfileModeDefault: true };
-  const { page } = start({ '甲.docx': 'ready' }, options);
-  const profile = { docx: { defaultMode: 'default_star' } } as DesensitizationProfileV1;
+  const { page, items } = start({ '甲.docx': 'ready' }, options);
+  const profile = SYSTEM_PROFILE;
   useAiJob().aiJobDetectionSettings.set('甲.docx', { profile, typeIds: null, ruleSet: null });
+  // Nor does the user bring the stars back with it.
+  expect(defaultReviewDraft(items[0])).toMatchObject({ enablePseudonymization: true });
   await useExport().requestExport();
   expect(page.calls(FAIL)).toEqual([]);
   expect(page.calls(APPLY)[0]?.pseudonymExportMode).toBe('custom_pseudonym');
 });
+
+const PREFIX = { pseudonymRules: [{ entityType: 'name_cn' as const, prefix: '当事人' }] };
+
+test.each<[string, Partial<AiCollabRedactionOptions>, ExportMode, ExportMode, ExportMode | undefined]>([
+  ['stars', { taskMode: 'ai_process' }, 'full_star', 'full_star', 'full_star'],
+  [
+    'stars over asked names',
+    { taskMode: 'ai_process', advanced: PREFIX },
+    'full_star',
+    'full_star',
+    undefined,
+  ],
+  [
+    'pseudonyms over asked stars',
+    { taskMode: 'redact_only', maskingMode: 'default_mask' },
+    ...(['custom_pseudonym', 'custom_pseudonym', 'custom_pseudonym'] as const),
+  ],
+  ['stars that could not be restored', {}, 'full_star', 'custom_pseudonym', 'custom_pseudonym'],
+])(
+  '%s: the copy is masked as the user was shown, if it can be',
+  async (_, options, shown, sent, reported) => {
+    const { page, items } = start({ '甲.docx': 'ready' }, options);
+    await takeAskedOptions(items[0]);
+    chooseExportMode(items[0], shown);
+    // As after another run of the recognition.
+    await takeAskedOptions(items[0]);
+    await useExport().requestExport();
+    expect(page.calls(APPLY)[0]?.pseudonymExportMode).toBe(sent);
+    expect(page.calls('ai-collab:report-statistics').at(-1)?.statistics.appliedExportMode).toBe(reported);
+    expect(page.calls(RELEASE)).toHaveLength(1);
+  },
+);
 
 test('after a review every document goes to the assistant in the files that it asked for', async () => {
   const { page, items } = start({ '甲.docx': 'ready', '乙.pdf': 'ready', '丙.docx': 'error' });
@@ -448,6 +486,15 @@ test('an automatic run asks nothing, keeps no comments, and saves the review bef
   ]);
   expect(file.matches.map(({ masked }) => masked)).toEqual(['【当事人001】', '【当事人002】']);
   expect(page.calls(RELEASE)).toHaveLength(1);
+});
+
+test('for an automatic run the assistant can add to what the user removes and masks, never take away', async () => {
+  const advanced = { removeImages: false };
+  const asked = { taskMode: 'ai_process', maskingMode: 'default_mask', advanced } as const;
+  const { items } = start({ '甲.docx': 'ready' }, { ...AUTOMATIC, ...asked });
+  useProfilesStore().inUse = { ...SYSTEM_PROFILE, docx: { ...SYSTEM_PROFILE.docx, removeImages: true } };
+  await takeAskedOptions(items[0]);
+  expect(items[0].reviewDraft).toMatchObject({ removeImages: true, exportMaskingMode: 'full' });
 });
 
 test('what was asked for and handed over is no work of the user, whom nobody asks whether to keep it', async () => {

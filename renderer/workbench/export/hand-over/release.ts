@@ -10,6 +10,7 @@ import {
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { askedModeOf } from '#renderer/workbench/detection/asked/asked-options.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { hasReturned, useAiJob } from '#renderer/workbench/job/ai-job.ts';
@@ -52,6 +53,8 @@ async function reportStatistics(
 ): Promise<void> {
   const { mode, matches } = plans.at(-1)!;
   const { entityCount, irreversibleCount } = countRestorableEntities(matches);
+  // Rules for single types stand for a mode, and the back end takes no other beside them.
+  const isOverruled = !!job.redactionOptions?.advanced?.pseudonymRules?.length && mode !== askedModeOf(item);
   const answer = await pelno().aiCollab.reportStatistics({
     jobId: job.jobId,
     statistics: {
@@ -59,7 +62,7 @@ async function reportStatistics(
       entityCount,
       irreversibleCount,
       irreversibleAmountCount: matches.filter(isFuzzedAmount).length,
-      appliedExportMode: mode,
+      ...(!isOverruled && { appliedExportMode: mode }),
       documentCount: 1,
       humanReviewed: useAiJob().aiHumanReviewSecure,
       openPoints: openPointsOf(written),
@@ -113,7 +116,9 @@ async function deliveryOf(
   if (ownFailure) throw codedError(ownFailure.code, ownFailure.reason);
   const own = items.find(({ id }) => id === item.id);
   const hasCopy = plans.some((plan) => 'request' in plan && plan.request._exportAsMarkdown);
-  const fallbackPath = places.visualFallbackOutputPath;
+  // The places were made ready for what the assistant asked for. Pages stand in for a text only with pseudonyms.
+  const hasPseudonyms = plans.at(-1)?.mode === 'custom_pseudonym';
+  const fallbackPath = hasPseudonyms ? places.visualFallbackOutputPath : undefined;
   const { result, visualFallback } = await runWithVisualFallback(
     async () => {
       const [failure] = failures;
