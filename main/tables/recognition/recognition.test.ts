@@ -1083,6 +1083,38 @@ test.each([
     ],
   },
   {
+    name: 'creditors and shops may be called as a label ends: beside them each column holds one kind',
+    rows: [
+      ['债权人', '债权金额'],
+      ['星河贷款', '430'],
+      ['澄陌一号', '260'],
+      [],
+      ['客户', '联系人'],
+      ['海州贷款', '林晓舟'],
+      ['城东酒店', '高云'],
+      [],
+      ['门店（万元）', '2023年'],
+      ['城南店', '168.5'],
+      ['城北店', '99.6'],
+      ['合计', '268.1'],
+    ],
+    seen: { 星河贷款: 'org_name', 海州贷款: 'org_name' },
+    found: [
+      ...['A2 星河贷款', 'B2 430', 'A3 澄陌一号', 'B3 260'],
+      ...['A6 海州贷款', 'B6 林晓舟', 'A7 城东酒店', 'B7 高云'],
+      ...['B10 168.5', 'B11 99.6', 'B12 268.1'],
+    ],
+  },
+  {
+    name: 'English headings may look like names, but their values stand below them',
+    rows: [
+      ['Name', 'Job Title', 'Amount', 'Due Date'],
+      ['Li', 'Manager', '45', '2031-03-01'],
+      ['Wang', 'Driver', '32', '2031-03-02'],
+    ],
+    found: ['A2 Li', 'C2 45', 'A3 Wang', 'C3 32'],
+  },
+  {
     name: 'what came by telephone is no telephone number, but one at the foot of a list is',
     rows: [
       ['来源', '数量', '金额'],

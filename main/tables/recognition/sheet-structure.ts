@@ -500,7 +500,8 @@ function regionsIn(
       tablesAbove.some((table) => headsAgain(cells, table));
     const isFilledIn =
       (isHeader || headerRows.size === 0) &&
-      (isOfForm(cells, [rows.get(row - 1) ?? [], rows.get(row + 1) ?? []]) || isRowOfForm(cells));
+      (isOfForm(cells, [rows.get(row - 1) ?? [], rows.get(row + 1) ?? []]) ||
+        isRowOfForm(cells, rows.get(row + 1)));
     if (isFilledIn) rowsOfForm++;
     if (!isHeader || isFilledIn || repeatsName(cells) || holdsValues(cells, () => sampleUnder(row))) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);

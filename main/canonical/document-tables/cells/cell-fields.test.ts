@@ -64,6 +64,19 @@ test('the values of a form stand under 信息 as well, and sums under whatever i
   expect(fieldsIn(list)).toContain('8600: 金额');
 });
 
+test('the unit in the corner of a table makes no sums of its years', () => {
+  const below = [
+    ['年度(万元)', '收入', '年度(万元)'],
+    ['2021', '3560', '4120'],
+  ];
+  expect(fieldsIn(below)).toEqual(['2021: 无', '3560: 金额', '4120: 金额']);
+  const beside = [
+    ['月份(元)', '1', '2'],
+    ['房租', '3560', '4120'],
+  ];
+  expect(fieldsIn(beside).slice(0, 2)).toEqual(['1: 无', '2: 无']);
+});
+
 test('words under a header that announces no names are none', () => {
   const denied = deniedNames(
     tableOf([

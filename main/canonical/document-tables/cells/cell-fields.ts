@@ -38,6 +38,8 @@ const REGION = /^..+[省市区县]$/;
 /** 本年度, 第一季度 and 三月 say when, and not what stands below them. */
 const PERIOD =
   /^(?:[本上下去今前当次全]|第.|[一二三四五六七八九十]{1,2})(?:半?年度?|季度?|月份?|期)(?:末|初)?$/;
+/** 年度（万元） in the corner of a table has years below or beside it, and names the unit of all other numbers. */
+const OF_PERIODS = /(?:年[度份月]|季度|月[度份]|日期|时间|期间|学[年期])$/;
 
 export interface CellField {
   cell: GridCell;
@@ -49,14 +51,14 @@ export interface CellField {
 }
 
 /** 张三, 3,200元 and 青禾商贸有限公司 stand under headers and behind labels. */
-function fieldIfLabel({ compact }: GridCell): Field | 'free' | undefined {
+function fieldIfLabel({ cell, compact }: GridCell): Field | 'free' | undefined {
   const plain = compact.replace(/\([^()]*\)|[：:]$/g, '');
   if (plain.length > LONGEST_LABEL || /\d.|[，。；！？,;!?%@：:]/.test(plain) || !/\p{L}/u.test(plain))
     return undefined;
   if (FREE_LABELS.has(plain)) return 'free';
   if (REGION.test(plain) || PERIOD.test(plain) || (plain.length > LONGEST_ORG_LABEL && hasOrgSuffix(plain)))
     return undefined;
-  return fieldOfLabel(compact);
+  return fieldOfLabel(cell.colIndex === 0 && OF_PERIODS.test(plain) ? plain : compact);
 }
 
 const mayBePerson = ({ compact }: GridCell): boolean =>

@@ -43,6 +43,7 @@ test('a value ends where a line below it begins with a label, and goes on over a
         [broken],
         ['欧阳', '建国'],
         ['姓名：欧阳', '建国', '性别：男'],
+        ['已核对', '维修', '基金（元）：45600'],
       ]),
     ]),
   ).toEqual([
@@ -50,6 +51,7 @@ test('a value ends where a line below it begins with a label, and goes on over a
     '0/0/1 住址：海州市锦绣路8号\n目前情况：在职',
     '0/0/2 欧阳建国',
     '0/0/3 姓名：欧阳建国\n性别：男',
+    '0/0/4 已核对\n维修基金(元)：45600',
   ]);
 });
 

@@ -2,9 +2,11 @@
 import { decodeXml } from '#main/base/xml/xml-reader.ts';
 import { childNamed, isElement, newChild, parseXml, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { openZip } from '#main/base/zip/memory-zip.ts';
+import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { withFieldTexts } from '#shared/docx/field-texts.ts';
 import { clamp } from '#shared/numbers.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { unitBetween } from '../numbers/amount-values.ts';
 
 const MAIN_PART = 'word/document.xml';
@@ -139,6 +141,14 @@ function textBelow({ name, children }: XmlElement, unread: ReadonlySet<string>):
   return name === PARAGRAPH ? text + LINE_END : text;
 }
 
+/** 维修 above 基金：45600 in a narrow cell */
+const OVER_TWO_LINES = /(?<=^|\v)[^\v：:]{1,8}\v+[^\v（(：:]{1,10}(?=[（(：:])/gu;
+const withWholeLabels = (text: string): string =>
+  text.replace(OVER_TWO_LINES, (lines) => {
+    const label = withoutSpace(lines);
+    return isListedLabel(label) ? label : lines;
+  });
+
 const inOneLine = (text: string): string => normalizeForMatch(text.replaceAll(LINE_END, ''));
 
 function holdsTable({ children }: XmlElement): boolean {
@@ -160,7 +170,8 @@ function flattenDocxParagraphText(paragraph: XmlElement): string {
 }
 
 function flattenDocxCellText(cell: XmlElement): string {
-  return textBelow(cell, UNREAD_IN_CELLS).split(BEFORE_LABEL).map(inOneLine).join('\n').trim();
+  const text = withWholeLabels(textBelow(cell, UNREAD_IN_CELLS));
+  return text.split(BEFORE_LABEL).map(inOneLine).join('\n').trim();
 }
 
 interface CellSpan {

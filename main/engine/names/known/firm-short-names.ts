@@ -99,7 +99,11 @@ export function shortFormsOfFirm(name: string): string[] {
     const start = brand ? stem.indexOf(brand) : -1;
     if (!brand || start < 0) return [];
     const fromStart = [stem, stem.slice(0, start + brand.length)];
-    return TRADE.test(brand) || endsName(brand) ? fromStart : [...fromStart, stem.slice(start), brand];
+    // 星澜机电设备 has a word of its own before its trade. 杭州分析科技 has none, and is called 分析科技.
+    if (first && brand !== first && TRADE.test(brand)) return fromStart;
+    const isMereWord = (form: string) =>
+      TRADE.test(form.replace(/股份$/, '')) || (form === brand && endsName(form));
+    return [...fromStart, ...[stem.slice(start), brand].filter((form) => !isMereWord(form))];
   });
   return [...new Set(forms)];
 }

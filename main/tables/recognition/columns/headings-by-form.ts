@@ -22,7 +22,7 @@ const isFilledIn = (cell: SheetCell): boolean =>
   FILLED_IN.test(formOf(cell)) || (isValue(cell) && !PERIOD.test(cell.text));
 
 /** 借款人 | 王建国 | 借款金额 | 500000 above a list: each label has its value behind it, and none heads a column. */
-export function isRowOfForm(row: readonly SheetCell[]): boolean {
+export function isRowOfForm(row: readonly SheetCell[], below: readonly SheetCell[] = []): boolean {
   if (row.length < 4 || row.length % 2 > 0) return false;
   // 海州建设有限公司 ends as a heading may.
   const fieldOf = ({ text }: SheetCell) => (isRegisteredName(text) ? undefined : fieldOfColumn(text));
@@ -30,6 +30,10 @@ export function isRowOfForm(row: readonly SheetCell[]): boolean {
   if (!row.every((cell, index) => (fieldOf(cell) !== undefined) === (index % 2 === 0))) return false;
   const values = row.filter((_, index) => index % 2 > 0);
   const labels = row.filter((_, index) => index % 2 === 0);
+  // Name | Job Title | Amount | Due Date, where each has its value below it
+  const under = labels.flatMap(({ col }) => below.find((cell) => cell.col === col) ?? []);
+  const areFilledIn = under.length === labels.length && !under.some((cell) => fieldOf(cell) !== undefined);
+  if (areFilledIn && under.some(isFilledIn)) return false;
   return (
     2 * values.filter(isFilledIn).length > values.length && labels.some((cell) => !isSilent(fieldOf(cell)))
   );

@@ -67,7 +67,7 @@ export function judgeRegions(regions: readonly SheetRegion[], rows: Rows, sheetN
     region.weights = {};
     if (region.isForm) continue;
     const columns = columnsOf(region, rows, sheetName);
-    const labels = [...columns.keys()].filter((col) => holdsLabels(columns.get(col)!));
+    const labels = [...columns.keys()].filter((col) => holdsLabels(columns.get(col)!, columns.get(col + 1)));
     if (labels.length > 0) region.labels = labels;
     for (const [col, opinion] of opinionsOf(columns)) {
       const heading = region.headers[col]?.at(-1) ?? '';

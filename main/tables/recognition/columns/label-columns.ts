@@ -5,12 +5,14 @@ import {
   fieldOfColumn,
   GOODS,
   isCountHeader,
+  isPhoneOrAccount,
   isSilent,
   NAME_FIELDS,
   NOTHING,
 } from '../header-fields.ts';
 import type { Column } from './column.ts';
 import { matterOf } from './evidence.ts';
+import { formOf, isPlainNumber } from './value-forms.ts';
 
 /** 借款二, 费用3 */
 const NUMBERED = /[\d一二三四五六七八九十]\s*$/;
@@ -49,8 +51,19 @@ export function outweighsLabels(heading: string): boolean {
   return matter === 'total' || (/金额$/.test(matter) && !NUMBERED.test(heading)) || countsThings(heading);
 }
 
-/** Labels of one kind are the values of a list: 职务, 费用项目. */
-export function holdsLabels({ headings, cells }: Column): boolean {
+const NEARLY_ALL = 0.9;
+/** How nearly all values of a column look: 联系人 has names. */
+function commonForm({ cells }: Column): string | undefined {
+  const forms = cells.map((cell) => (isPlainNumber(cell.text) ? 'number' : formOf(cell)));
+  return forms.find((form) => forms.filter((other) => other === form).length >= NEARLY_ALL * forms.length);
+}
+
+/** 电话, 账号 and 天数, but not 星河一号 */
+const speaksOfOtherNumbers = (label: string): boolean =>
+  isPhoneOrAccount(classifyHeaderField(label)) || (countsThings(label) && !label.endsWith('号'));
+
+/** Labels of one kind are the values of a list: 职务, 费用项目. `beside` is the next column. */
+export function holdsLabels({ headings, cells }: Column, beside?: Column): boolean {
   const texts = new Set(cells.map(({ text }) => text.trim()));
   if (texts.size < FEWEST_LABELS || 2 * texts.size < cells.length || WAYS.test(headings.at(-1) ?? ''))
     return false;
@@ -61,7 +74,9 @@ export function holdsLabels({ headings, cells }: Column): boolean {
       fieldOfColumn(text) !== undefined &&
       (!hasOrgSuffix(text) || classifyHeaderField(text) !== undefined),
   );
-  return (
-    labels.length >= MOSTLY * texts.size && new Set(labels.flatMap((text) => kindOf(text) ?? [])).size > 1
-  );
+  const kinds = new Set(labels.flatMap((text) => kindOf(text) ?? []));
+  if (labels.length < MOSTLY * texts.size || kinds.size < 2) return false;
+  // 青禾投资 and 城东店 have a sum each, or somebody to call. Beside labels stand values of several kinds.
+  const form = beside && commonForm(beside);
+  return !form || (form === 'number' && labels.some(speaksOfOtherNumbers));
 }
