@@ -284,6 +284,32 @@ test('a passage from the copy of another client is pointed out', async () => {
   expect(unproven).not.toHaveProperty('matchedPath');
 });
 
+test('a clause that another client has too, from a template, neither joins nor divides what came back', async () => {
+  const clause =
+    '双方对在履行中知悉的商业秘密负有保密义务，该义务在合同终止后继续有效三年，违反的应赔偿全部损失。';
+  const forOther = { figures: `${OTHER_FIGURES}${clause}` };
+  const { tables } = await createTestTables();
+  const { copy } = await leaves(tables, STEEL, WANG);
+  await leaves(tables, STEEL, LI, forOther);
+  expect(await finds(tables, copy + clause)).toHaveProperty('doubt', 'mixed');
+
+  // Nor does it when another document of the batch has it.
+  const { tables: ofBatch } = await createTestTables();
+  const second = `${TEMPLATE('赵志强', '【联系002】', STEEL, '')}${clause}`;
+  await savePseudonymMapping(ofBatch, {
+    ...{ scope: 'project', sourceFiles: [FILE, '笔录.md'] },
+    texts: { [FILE]: TEMPLATE(...WANG, STEEL), '笔录.md': second },
+    matches: [
+      pseudonymAt(WANG[0], '【姓名001】', 2, { sourceFile: FILE }),
+      pseudonymAt(WANG[1], '【联系001】', 8, { sourceFile: FILE }, 'phone'),
+      pseudonymAt('赵志强', '【姓名002】', 2, { sourceFile: '笔录.md' }),
+    ],
+  });
+  await leaves(ofBatch, STEEL, LI, forOther);
+  const found = await finds(ofBatch, copy + clause, second.replace('赵志强', '【姓名002】'));
+  expect(found).toHaveProperty('doubt', 'mixed');
+});
+
 test('where texts are alike the user chooses, unless both tables say the same', async () => {
   const { tables } = await createTestTables();
   const first = await leaves(tables, STEEL, WANG);

@@ -139,7 +139,7 @@ export async function findRestoreTables(
   // Of two exports of one project the later may know all that the earlier does.
   const fitsAll = ({ evidence }: Candidate) =>
     owners.every((owner, index) => typeof owner !== 'object' || owner.answers === evidence[index].answers);
-  const isMixed = owners.some((owner) => typeof owner === 'object' && owner.isMixed);
+  const isMixed = owners.some((owner) => owner === 'mixed' || (typeof owner === 'object' && owner.isMixed));
   const isDivided = candidates.length > 0 && !candidates.some(fitsAll);
   const doubt = isDivided ? 'divided' : owners.includes('joined') ? 'joined' : isMixed ? 'mixed' : undefined;
   return {
@@ -291,7 +291,7 @@ function ownerOf(
   document: Returned | undefined,
   index: number,
   candidates: readonly Candidate[],
-): Owner | 'joined' | undefined {
+): Owner | 'joined' | 'mixed' | undefined {
   const ranked = candidates
     .map(({ table, evidence }) => ({ table, ...evidence[index] }))
     .filter(({ tokens }) => tokens.length > 0)
@@ -302,8 +302,13 @@ function ownerOf(
   // A table without notes may be that of a document from the same template.
   const isUnnoted = rivals.some(({ like, tokens }) => !like && tokens.length >= best.tokens.length);
   if (isUnnoted || !isAlike(best.like)) return undefined;
-  const contests = rivals.flatMap(({ like }) =>
-    like ? [{ ours: printsOnlyIn(best.like!, like), theirs: printsOnlyIn(like, best.like!) }] : [],
+  const contests = rivals.flatMap(({ like, figures }) =>
+    like
+      ? {
+          ...{ ours: printsOnlyIn(best.like!, like), theirs: printsOnlyIn(like, best.like!) },
+          ...{ isOurs: knowsMore(best.figures, figures), isTheirs: knowsMore(figures, best.figures) },
+        }
+      : [],
   );
   const doubts = contests.filter(
     ({ ours, theirs }) => ours < TELLING_PRINTS || ours < theirs * CLEAR_MAJORITY,
@@ -312,10 +317,18 @@ function ownerOf(
     const isMixed = contests.some(({ theirs }) => theirs >= FOREIGN_PRINTS);
     const all = candidates.map(({ evidence }) => evidence[index]);
     const { table, answers } = best;
-    return { table, answers, isMixed, isProven: isProven(best.document ?? document, best, all) };
+    const isCertain = isProven(best.document ?? document, best, all);
+    const isOfRival = contests.some(({ isOurs, isTheirs }) => isTheirs && !isOurs);
+    return isCertain || !isOfRival ? { table, answers, isMixed, isProven: isCertain } : 'mixed';
   }
-  return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'joined' : undefined;
+  const shared = doubts.filter(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS);
+  if (shared.some(({ isOurs, isTheirs }) => isOurs && isTheirs)) return 'joined';
+  return shared.length > 0 ? 'mixed' : undefined;
 }
+
+/** Dates and sums of the matter itself. A clause of the firm's template, which other clients have too, brings none along. */
+const knowsMore = (figures: Prints, others: Prints): boolean =>
+  sharedPrints(figures, others).length < figures.length;
 
 function countTokens(returned: readonly (Returned | undefined)[], candidates: readonly Candidate[]): number {
   const known = candidates.flatMap(({ evidence }) => evidence.flatMap(({ tokens }) => tokens));

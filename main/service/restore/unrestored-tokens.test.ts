@@ -57,5 +57,5 @@ test('what the document itself calls somebody is no pseudonym, though he has his
   const occurrences = ['戚建国', '戚某'].map((original) => ({ token: '【原告戚某】', original }));
   const table = { mappings: { '【原告戚某】': '戚建国' }, occurrences };
   expect(unrestoredTokensIn('原告戚建国到场，戚某称已付款。', table)).toEqual([]);
-  expect(unrestoredTokensIn('[原告戚某]到场。', table)).toEqual(['[原告戚某]']);
+  expect(unrestoredTokensIn('[原告戚某]与【戚某】到场。', table)).toEqual(['[原告戚某]', '【戚某】']);
 });

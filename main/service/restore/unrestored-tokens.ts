@@ -62,8 +62,8 @@ export function unrestoredTokensIn(
   const read = pseudonymSpelling(text);
   // A court may have written 张某1 itself, for somebody who has his full name at other places.
   const atPlaces = Array.isArray(occurrences) ? occurrences.map((place) => textOf(place?.original)) : [];
-  const originals = new Set([...Object.values(mappings), ...atPlaces]);
-  const written = pseudonymSpelling([...originals].join('\n'));
+  const canonical = pseudonymSpelling(Object.values(mappings).join('\n'));
+  const written = `${canonical}\n${pseudonymSpelling([...new Set(atPlaces)].join('\n'))}`;
   // 甲, which left without brackets
   const words = Object.keys(mappings).filter((token) => /\p{L}/u.test(token) && !isDistinctPseudonym(token));
   const named = [...words, ...foreign.filter((token) => !token.startsWith('【'))];
@@ -83,7 +83,7 @@ export function unrestoredTokensIn(
     ...[...read.matchAll(IN_BRACKETS)].filter(([, name]) => {
       const compact = normalizeEntityIdentityText(name).replace(MARKUP, '');
       return (
-        (inner.has(compact) && isFree(compact)) || (looksLikeOne(name, compact) && !written.includes(name))
+        (inner.has(compact) && isFree(compact)) || (looksLikeOne(name, compact) && !canonical.includes(name))
       );
     }),
     ...[...read.matchAll(NUMBERED)].filter(([name]) => !written.includes(name)),

@@ -275,7 +275,7 @@ test('who restores a document once more gets nothing into it that the first time
 });
 
 test('what another document calls its party is an ordinary word in this one, also when all names are asked for', () => {
-  const words = ['甲', '出借人', '原告', '目标公司', 'Buyer'];
+  const words = ['甲', '出借人', '原告', '目标公司', 'Buyer', '公司', '100'];
   const names = ['星辰公司', 'Tom Lee', '【甲】'];
   const own = { token: '【赵某】', original: '赵敏', sourceFile: '合同1.docx' };
   const others = [...words, ...names].map((token) => ({ token, original: '钱进', sourceFile: '合同2.docx' }));

@@ -3,7 +3,7 @@
 
 import { basename, parse } from 'node:path';
 import { ROLES } from '#main/engine/names/roles.ts';
-import { isDistinctPseudonym } from '#shared/entities/distinct-pseudonym.ts';
+import { isDistinctPseudonym, isOneWord } from '#shared/entities/distinct-pseudonym.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { textOf, trimmedTextOf } from '#shared/unknown-values.ts';
@@ -25,10 +25,11 @@ const IN_BRACKETS = /【[^【】]+】/g;
 const ROLE =
   /^\p{Script=Han}{1,4}(?:[方人者商员告]|单位)$|^(?:目标|标的|项目)公司$|^(?:the )?(?:party( \w)?|company|client|customer|buyer|seller|purchaser|supplier|vendor|lender|borrower|lessor|lessee|landlord|tenant|employer|employee|contractor|guarantor|plaintiff|defendant)$/iu;
 
-/** Whoever writes 甲 or 出借人 means no other document's, as he does with 星辰公司 and Tom Lee. */
+/** Whoever writes 甲, 出借人 or 公司 means no other document's, as he does with 星辰公司 and Tom Lee. */
 function isMereWord(token: string): boolean {
   const text = token.trim();
-  return text.length < 2 || (!isDistinctPseudonym(text) && (ROLE.test(text) || ROLES.includes(text)));
+  if (text.length < 2) return true;
+  return !isDistinctPseudonym(text) && (isOneWord(text) || ROLE.test(text) || ROLES.includes(text));
 }
 
 const isOf = (documentName: string, { sourceFile }: TokenOccurrence) =>

@@ -21,3 +21,7 @@ export function isDistinctPseudonym(token: string): boolean {
   const words = [...DICTIONARY.segment(text)];
   return words.length > MOST_WORDS || words.some(({ segment }) => segment.length === 1);
 }
+
+/** 公司, 北京 or 100, which stand in any document. 星辰公司 is two words. */
+export const isOneWord = (text: string): boolean =>
+  !/\p{Script=Latin}/u.test(text) && [...DICTIONARY.segment(text)].length === 1;
