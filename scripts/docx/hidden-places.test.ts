@@ -269,7 +269,8 @@ test('what no page shows goes, whoever it names, and what a page shows stays', a
 test('names and targets that tell of nobody stay, and with them the references to a clause', async () => {
   const harmless = {
     names: ['合同条款内容', '付款条款', '附件一编号'],
-    targets: ['附件一.pdf', 'mailto:service@example.com'],
+    // The last file is shown by its label alone.
+    targets: ['附件一.pdf', './附件一.pdf', './验收单一.pdf', 'mailto:service@example.com'],
   };
   const telling = {
     // An entity, a part of one, somebody else, a word that nobody knows, and firms that are called after things.
@@ -298,7 +299,7 @@ test('names and targets that tell of nobody stay, and with them the references t
       body: [
         ...['张三丰，青州星河贸易有限公司', ...clauses, ...links],
         paragraph(hyperlink('mailto:service@example.com', '邮箱：service@example.com')),
-        paragraph(hyperlink('附件一.pdf', '见附件一')),
+        paragraph(hyperlink('./验收单一.pdf', '见验收单一')),
         paragraph(field('REF 无此书签 \\h', '第九条')),
       ],
       relationships: [{ type: 'styles', target: 'styles.xml' }],

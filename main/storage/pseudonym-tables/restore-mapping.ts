@@ -16,8 +16,8 @@ const CELL_SOURCE = /^(?:(.+):)?([^:]+):([A-Za-z]+\d+):(?:value|formula)$/;
 const WORKBOOK_NAME = /\.(?:xlsx|csv)$/i;
 /** 1.4 元, 2024 年 3 月 5 日, 189 7710 2836 */
 const BLANK_AT_DIGIT = /(?<=\d)[ \u00a0]+(?=\S)|(?<=\S)[ \u00a0]+(?=\d)/;
-/** 贰仟 元整, 3万 元 */
-const SUM_IN_WORDS = /[壹贰叁肆伍陆柒捌玖拾佰仟万亿]\s*[元圆]/;
+/** 贰仟 元整, 3万 元; but 万 元 is a person. */
+const SUM_IN_WORDS = /[\d壹贰叁肆伍陆柒捌玖拾佰仟万]\s*[壹贰叁肆伍陆柒捌玖拾佰仟万亿]\s*[元圆]/;
 const BLANK = /[ \u00a0]+/;
 /** "Gregor Halloran", "12 Baker Street, London", "2025-11-03 08:58"; not the blanks of "张 三". */
 const LATIN_WORD_OR_TIME = /\p{Script=Latin}{2}|\d:\d/u;

@@ -52,12 +52,15 @@ export async function readFormulaFragments(
   const leftovers: TableLeftover[] = [];
   if (!source.book.hasFormulas || masks.live.length === 0) return { marks, leftovers };
   const { affected } = await formulaPlan(source, masks.live, signal);
-  const values = new Set(affected.map(({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef)));
+  const values = new Map(
+    affected.map(({ sheetId, cellRef, result }) => [tableCellKey(sheetId, cellRef), result]),
+  );
   const inText = masks.live.filter(({ target }) => target !== 'image');
   const masked = new Map(inText.map((mark) => [mark.text, mark]));
   /** By the key of a result, the marks on the texts that it shows a part of. */
   const behind = new Map<string, TableEntity[]>();
-  const cellsReadBy = cellReader(source, masks, inText, behind);
+  const results = affected.map(({ result, ...cell }) => ({ ...cell, text: result }));
+  const cellsReadBy = cellReader(source, masks, [...inText, ...results], values, behind);
   for (const { id, name } of source.book.sheets) {
     const runs = new Map<string, { columns: Set<number>; results: [Result, Piece][] }>();
     const found = new Map<number, Set<string>>();
@@ -173,14 +176,18 @@ function readableResult(sheetId: string, cell: SheetCell, masks: TableMasks): st
 interface CellsRead {
   /** On the single cells that a formula names. */
   marks: readonly TableEntity[];
-  /** Whether a masked text in the columns that it searches may hold a piece, as for LEFT(VLOOKUP(A2,名单!A:B,2,0),2). */
+  /**
+   * Whether a piece may come from a masked text in the columns that it searches, as for LEFT(VLOOKUP(A2,名单!A:B,2,0),2), or
+   * from what another formula has made of one.
+   */
   mayBeFound: (piece: string) => boolean;
 }
 
 function cellReader(
   source: TableSource,
   masks: TableMasks,
-  inText: readonly TableEntity[],
+  telling: readonly TellingCell[],
+  values: ReadonlyMap<string, string>,
   behind: ReadonlyMap<string, readonly TableEntity[]>,
 ): (formula: string, sheetName: string) => CellsRead {
   const resolve = createFormulaReferenceResolver(
@@ -188,37 +195,46 @@ function cellReader(
     source.book.sheets.map(({ name }) => name),
   );
   const idOf = new Map(source.book.sheets.map(({ id, name }) => [name.toLowerCase(), id]));
-  let columns: MaskedColumn[] | undefined;
+  let columns: TellingColumn[] | undefined;
   return (formula, sheetName) => {
     const { refs, unsupported } = resolve(formula, sheetName);
     const marks: TableEntity[] = [];
+    const results: string[] = [];
     const searched: { id: string; range: CellRange }[] = [];
     for (const { sheet, range } of refs) {
       const id = idOf.get(sheet.toLowerCase());
       if (id === undefined) continue;
+      if (rangeArea(range) > 1) {
+        searched.push({ id, range });
+        continue;
+      }
       const ref = excelAddress(range.r1, range.c1);
-      if (rangeArea(range) > 1) searched.push({ id, range });
-      else marks.push(...(masks.entitiesOn(id, ref) ?? []), ...(behind.get(tableCellKey(id, ref)) ?? []));
+      const key = tableCellKey(id, ref);
+      marks.push(...(masks.entitiesOn(id, ref) ?? []), ...(behind.get(key) ?? []));
+      results.push(values.get(key) ?? '');
     }
-    const isSearched = ({ sheetId, col }: MaskedColumn) =>
+    const isSearched = ({ sheetId, col }: TellingColumn) =>
       searched.some(({ id, range }) => id === sheetId && range.c1 <= col && col <= range.c2);
     const mayBeFound = (piece: string) => {
-      columns ??= maskedColumns(inText);
-      return unsupported || columns.some((column) => isSearched(column) && column.texts.includes(piece));
+      if (unsupported || results.some((result) => result.includes(piece))) return true;
+      columns ??= columnsOf(telling);
+      return columns.some((column) => isSearched(column) && column.texts.includes(piece));
     };
     return { marks, mayBeFound };
   };
 }
 
-interface MaskedColumn {
+/** A mark, or the result of a formula that reads one. */
+type TellingCell = Pick<TableEntity, 'sheetId' | 'cellRef' | 'text'>;
+
+interface TellingColumn {
   sheetId: string;
   col: number;
-  /** All that is masked in it. */
   texts: string;
 }
 
-function maskedColumns(marks: readonly TableEntity[]): MaskedColumn[] {
-  const byColumn = groupBy(marks, ({ sheetId, cellRef }) => `${sheetId} ${cellRef.replace(/\d+$/, '')}`);
+function columnsOf(cells: readonly TellingCell[]): TellingColumn[] {
+  const byColumn = groupBy(cells, ({ sheetId, cellRef }) => `${sheetId} ${cellRef.replace(/\d+$/, '')}`);
   return Array.from(byColumn.values(), (own) => ({
     sheetId: own[0].sheetId,
     col: excelPosition(own[0].cellRef).col,

@@ -402,10 +402,13 @@ test('a result that is a part of a masked text is masked as that is, and named w
     ['VLOOKUP(A1,X1:Z9,3,0)', 'str', '工号110101', '工号110101', '工号110101'],
     ['VLOOKUP(LEFT(B1,6),X1:Z9,3,0)', 'str', '河东区', '河东区', '河东区'],
     ['LEFT(VLOOKUP(B1,A4:B9,2,0),3)', 'str', '青州市', '【址1】', '【址1】'],
+    // Nobody has marked the first one.
+    ['VLOOKUP(B1,A4:B9,2,0)', 'str', ADDRESS, '【址1】', '【址1】'],
+    ['LEFT(N3,3)', 'str', '青州市', '【址1】', '【址1】'],
   ];
   const cells = results.map(
     ([formula, type, text], at) =>
-      `<c r="${'ABCDEFGHIJKLM'[at]}3" t="${type}"><f>${formula}</f><v>${text}</v></c>`,
+      `<c r="${'ABCDEFGHIJKLMNO'[at]}3" t="${type}"><f>${formula}</f><v>${text}</v></c>`,
   );
   const table = await open(
     workbookOf({

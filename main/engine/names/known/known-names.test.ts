@@ -35,17 +35,12 @@ test.each([
   expect([found[0], found[2].map((name) => name.text)]).toEqual([[], ['知礼']]);
 });
 
-test.each([
-  ['大地的账户不变。春回大地。', ['春回']],
-  ['地类\n大地\n林地', ['地类\n']],
-  ['客户\n大地建材\n大地', []],
-])('a firm is called by a word that the text has as well: %s', (text, before) => {
+test('a firm is called by a word that the text has as well', () => {
+  const text = '大地的账户不变。春回大地。';
   const [found] = doAtOnce(findKnownNames([text], known));
-  const asWord = before.map((words) => text.indexOf(words) + words.length);
-  expect(found.find((name) => name.text === '大地')).toEqual({
-    ...{ type: 'org_name', text: '大地', use: 'short' },
-    ...(asWord.length > 0 && { asWord }),
-  });
+  expect(found).toEqual([
+    { type: 'org_name', text: '大地', use: 'short', asWord: [text.lastIndexOf('大地')] },
+  ]);
 });
 
 test('where a name of somebody in the text is a mere word there, its places say', () => {

@@ -13,7 +13,7 @@ import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { countBefore } from '#shared/count-before.ts';
 import type { KnownName, NameInText } from '#shared/entities/known-names.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
-import { fillsItsLine, standsByItself } from '#shared/entities/sought-texts.ts';
+import { standsByItself } from '#shared/entities/sought-texts.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
@@ -134,16 +134,9 @@ export function* findKnownNames(
   for (const [name, places] of findPatternMatches(text, firmForms)) {
     yield;
     const isFirm = placeTestOf(name);
-    for (const [index, own] of groupBy(places, textAt)) {
-      const isNamed = own.some((place) => standsByItself(text, place) || isFirm(place));
-      // 城镇 under 户口 is 青州城镇置业 only in a text that speaks of the firm otherwise, too.
-      const isSpokenOf =
-        typeOf.has(name) ||
-        own.some(isFirm) ||
-        [...found[index].keys()].some((form) => form.length > name.length && form.includes(name));
-      const meansFirm = (place: TextSpan) =>
-        isFirm(place) || (standsByItself(text, place) && (isSpokenOf || !fillsItsLine(text, place)));
-      const asWord = own.filter((place) => !meansFirm(place));
+    for (const own of groupBy(places, textAt).values()) {
+      const asWord = own.filter((place) => !standsByItself(text, place) && !isFirm(place));
+      const isNamed = asWord.length < own.length;
       if (isNamed) note('org_name', own[0], typeOf.has(name) ? 'mixed' : 'short', asWord);
       else if (typeOf.has(name)) note('org_name', own[0], 'doubtful');
     }

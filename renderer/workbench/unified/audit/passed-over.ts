@@ -19,8 +19,10 @@ export interface OpenText {
   /** By which texts are compared. */
   form: string;
   fileId: string;
-  /** Nothing stands beside it in its cell or line. */
+  /** Nothing stands beside it in its cell, or between its signs. */
   isAlone: boolean;
+  /** Nor anything else in its line. */
+  fillsLine: boolean;
 }
 
 /** They are soon read, and somebody may well be missed so often. */
@@ -87,9 +89,10 @@ function isPassedOver(
     ),
   );
   const isPerson = isLikePerson(text);
-  const passed = places.filter(({ fileId, isAlone }) => {
+  const isFirm = normalizeEntityType(text.type) === 'org_name';
+  const passed = places.filter(({ fileId, isAlone, fillsLine }) => {
     // 王伟 and the short name of a firm are meant where they fill a cell.
-    const isMeant = isAlone || markedInPart.has(fileId);
+    const isMeant = (isAlone && (isPerson || !own)) || (fillsLine && isFirm) || markedInPart.has(fileId);
     // Where none of them is marked, nobody has looked for it.
     return !isMeant && holders.some(({ counts }) => counts.has(fileId));
   });

@@ -161,25 +161,27 @@ test.each([
   },
 );
 
-test('a word or a figure that stands alone is asked about, and not ticked', async () => {
+test('a word or a figure that stands alone is asked about, and not ticked, but the short name of a firm is', async () => {
   startPage();
   useDocuments().reviewing = true;
-  const text = '青州城镇置业有限公司付息3.5元';
+  const text = '青州城镇置业有限公司付息3.5元，青州大地建材有限公司';
   const findings = [
     { type: 'org_name', original: '青州城镇置业有限公司', start: 0 },
     { type: 'contract_amount', original: '3.5', start: 12 },
+    { type: 'org_name', original: '青州大地建材有限公司', start: 17 },
   ].map(({ type, original, start }): PIIMatch => {
     const position = { start, end: start + original.length };
     return { type, original, masked: '*', confidence: 0.9, position, meta: {} };
   });
   add('合同.docx', 'docx', { documentText: text }, findings);
-  const documentText = '户口\n城镇\n农村\n3.5 乙方按月付息\n利息3.5万元';
+  const documentText = '户口\n城镇\n农村\n3.5 乙方按月付息\n利息3.5万元，罚息3.5元\n收款方\n备注\n大地';
   const found = await findReadableTexts([add('名册.docx', 'docx', { documentText })]);
   const asked = found.map((one) => [one.text, one.places.length, one.isDoubtful]);
   expect(asked).toEqual([
     ['3.5', 1, true],
-    ['3.5', 1, undefined],
+    ['3.5', 2, undefined],
     ['城镇', 1, true],
+    ['大地', 1, undefined],
   ]);
 });
 
@@ -198,6 +200,8 @@ test.each([
   ['锦帆', 'org_name', '锦帆卷筒纸', true],
   ['白露醇', 'name_cn', '白露醇陈酿', true, 60],
   ['王伟', 'name_cn', '王伟', undefined],
+  ['王伟', 'name_cn', '经办：王伟。', undefined, 60],
+  ['正常', 'name_cn', '正常', true],
   ['宋知礼', 'name_cn', '付宋知礼货款', undefined],
   ['星河贸易有限公司', 'org_name', '付星河贸易有限公司货款', undefined],
   // A cell of its own names the firm, whether somebody has marked it alone or not.

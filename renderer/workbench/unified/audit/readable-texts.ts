@@ -104,6 +104,9 @@ const saysLittle = ({ text, type }: TypedText): boolean =>
 /** 3.5 may be a sum, a clause or a grade. */
 const SMALL_DECIMAL = /^\d{1,2}\.\d{1,2}$/;
 
+/** What lists of people say under 户口 in every second row. */
+const HOUSEHOLDS: ReadonlySet<string> = new Set(['城镇', '农村', '农业', '城市', '乡镇', '集体']);
+
 /** 望鹤苑 and 二楼商铺, but neither 36号 nor 三楼 */
 const NAMES_PLACE = /(?:(?![零一二三四五六七八九十百号楼层室栋座幢])\p{Script=Han}){2}/u;
 
@@ -165,13 +168,16 @@ function judgeOf(
     }
     const isWord =
       (use === 'doubtful' && !standsByItself(read.text, { start, end })) || asWord.includes(start);
-    // 分析 of a firm that nobody has masked as 分析 is no question, unless a cell holds nothing else.
-    const isAsked = masked.has(form) || fillsItsLine(read.text, { start, end });
-    if (isWord) return isAsked ? { doubt: 'isDoubtful', isSeen: isTouched } : undefined;
+    // 分析 of a firm that nobody has masked as 分析 is no question.
+    if (isWord) return masked.has(form) ? { doubt: 'isDoubtful', isSeen: isTouched } : undefined;
     if (keepsSums && isSum(sought.type)) return { doubt: 'isTableSum' };
+    // Its unit may stand with it here alone: 3.5元
     const isFigure =
-      SMALL_DECIMAL.test(sought.text) && !isAmountOccurrence(read.text, { start, end }, sought.text);
-    if (isFigure && !isTouched && !isByHand) return { doubt: 'isDoubtful' };
+      SMALL_DECIMAL.test(sought.text) &&
+      !isAmountOccurrence(read.text, { start, end }, read.text.slice(start, end));
+    // Nobody has masked it alone, though a firm is called 青州城镇置业.
+    const isHousehold = use === 'short' && HOUSEHOLDS.has(form);
+    if ((isFigure || isHousehold) && !isTouched && !isByHand) return { doubt: 'isDoubtful' };
     return { doubt: state === 'deleted' ? 'isDeleted' : undefined };
   };
 }
@@ -225,7 +231,8 @@ export async function findReadableTexts(
       if (isReached ? doubt !== 'isDoubtful' : isSeen) continue;
       found.push({
         ...{ text: one.sought, form: normalizeRuleMatchText(one.sought.text), fileId: item.id, doubt },
-        ...{ isAlone: fillsItsLine(read.text, one), context: contextOf(read.text, one) },
+        ...{ isAlone: standsByItself(read.text, one), fillsLine: fillsItsLine(read.text, one) },
+        context: contextOf(read.text, one),
         match: { ...place, fileId: item.id, fileName: sourcePathOf(item) },
       });
     }

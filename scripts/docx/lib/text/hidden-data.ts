@@ -344,13 +344,18 @@ function cleanTarget({ attributes }: XmlElement, name: string, target: string, k
 }
 
 /** Leaves of an address the scheme, and of a file its kind, where they tell more than the label. */
-function withoutTellingTarget(target: string, { shownTargets }: Harmless): [string, HiddenDataKind?] {
+function withoutTellingTarget(
+  target: string,
+  { isTelling, shownTargets }: Harmless,
+): [string, HiddenDataKind?] {
   const scheme = CONTACT_TARGET.exec(target)?.[1];
   const [address] = target.split('?');
   if (scheme && shownTargets.has(address)) return address === target ? [target] : [address, 'contact-links'];
   if (scheme) return target.trim() === `${scheme}:` ? [target] : [`${scheme}:`, 'contact-links'];
+  const path = decodeTarget(target);
   const isKept =
-    KEPT_TARGET.test(target) || (!PATH_OF_MACHINE.test(decodeTarget(target)) && shownTargets.has(target));
+    KEPT_TARGET.test(target) ||
+    (!PATH_OF_MACHINE.test(path) && (shownTargets.has(target) || !isTelling(path.replace(EXTENSION, ''))));
   const neutral = isKept ? withoutTellingPath(target) : `file${EXTENSION.exec(target)?.[0] ?? ''}`;
   return target === neutral ? [target] : [neutral, 'local-paths'];
 }

@@ -147,8 +147,8 @@ function maskedHostTest(
   };
 }
 
-/** mailto:, and the .pdf of a file, but not the .cn of a@b.cn */
-const UNSHOWN_IN_LABEL = /^\s*[a-z]+:|(?<!@.*)\.[a-z]\w{1,3}$/gi;
+/** mailto:, ./ as LibreOffice writes it, and the .pdf of a file, but not the .cn of a@b.cn */
+const UNSHOWN_IN_LABEL = /^\s*[a-z]+:|^\.\/|(?<!@.*)\.[a-z]\w{1,3}$/gi;
 
 function isShownIn(label: string, address: string): boolean {
   const [shown, sought] = [label, decodeTarget(address).replace(UNSHOWN_IN_LABEL, '')].map((text) =>
