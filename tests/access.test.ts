@@ -130,9 +130,10 @@ test('no secret stands on a command line, and a tab that somebody opens is close
   await expect.poll(async () => (await app.browser.pages()).length).toBe(1);
 });
 
-test('the browser remembers nothing that was typed, and keeps the dump of a crashed page to us', async () => {
+test('the browser remembers nothing that was typed, and keeps no dump of a crashed page', async () => {
   const other = await startTestApp({ answers: [0] });
   const profile = join(other.userData, 'browser');
+  const crashes = join(profile, 'crashes');
   try {
     await other.page.evaluate(() => {
       document.body.innerHTML =
@@ -149,11 +150,11 @@ test('the browser remembers nothing that was typed, and keeps the dump of a cras
     await other.page.keyboard.press('Enter');
     const isSent = () => other.page.evaluate(() => !document.querySelector('form'));
     await expect.poll(isSent).toBe(true);
+    // It would be written there.
+    expect(existsSync(crashes)).toBe(true);
     const session = await other.page.createCDPSession();
     session.send('Page.crash').catch(() => undefined);
-    // Some browsers move it on at once.
-    const dumps = () => filesBelow(join(profile, 'crashes')).filter(({ path }) => path.endsWith('.dmp'));
-    await expect.poll(dumps).not.toEqual([]);
+    await expect.poll(() => existsSync(crashes)).toBe(false);
   } finally {
     await other.stop({ keepData: true });
   }

@@ -1,5 +1,5 @@
 // Nobody is locked out of his work: not on a new computer, not with a new keyring, and not behind a locked screen.
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
@@ -115,6 +115,27 @@ test('a restored review is read and exported while the screen is locked', async 
   await user.presses('导出这 2 份');
   await user.sees('推荐保存审查文件');
   expect(filesBelow(output).filter(({ path }) => /\.(?:docx|md)$/.test(path))).toHaveLength(2);
+});
+
+test('a review from before the first password is offered again when the keyring that protects it is back', async () => {
+  await start();
+  await user.reviews(at('记录.md'));
+  await expect.poll(recoveryPoints).toBe(1);
+  const marks = await user.marks();
+  const key = join(app.userData, 'test-secret.key');
+  const diesWhile = async (from: string, to: string) => {
+    app.process.kill('SIGKILL');
+    await app.stop({ keepData: true });
+    renameSync(from, to);
+    await start(app.userData);
+    await user.presses('恢复审查');
+  };
+  await diesWhile(key, at('keyring'));
+  await user.setsPassword(PASSWORD);
+  await user.sees('请恢复并解锁原来的密钥环');
+  await diesWhile(at('keyring'), key);
+  await user.entersPassword(PASSWORD);
+  await expect.poll(user.marks).toEqual(marks);
 });
 
 test("without the key of the device, an assistant's request waits for the password", async () => {

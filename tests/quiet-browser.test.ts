@@ -1,13 +1,14 @@
 // Nothing of the browser's own shows in a window. Its bars and bubbles are beyond a test's sight; their causes aren't.
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 
 let app: TestApp;
 let preferences: string;
 let sessions: string[];
+let dump: string;
 
 beforeAll(async () => {
   const userData = mkdtempSync(join(tmpdir(), 'tavrin-test-'));
@@ -19,6 +20,9 @@ beforeAll(async () => {
     mkdirSync(folder);
     writeFileSync(join(folder, 'Tabs_1'), '/案件/贺兰芝.qav');
   }
+  dump = join(userData, 'browser', 'crashes', 'pending', 'a.dmp');
+  mkdirSync(dirname(dump), { recursive: true });
+  writeFileSync(dump, '贺兰芝');
   writeFileSync(preferences, JSON.stringify({ translate: { enabled: true }, autofill: { kept: 1 } }));
   app = await startTestApp({ userData });
 });
@@ -34,6 +38,7 @@ test('the profile of an earlier version stops offering things, and keeps the res
 
 test('what the fields of earlier pages held is gone, and the browser gets no place to keep more', () => {
   expect(sessions.map((path) => readFileSync(path, 'utf8'))).toEqual(['', '']);
+  expect(existsSync(dump)).toBe(false);
 });
 
 test.skipIf(process.platform === 'darwin').each([

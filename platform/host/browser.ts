@@ -3,13 +3,13 @@
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
 import { sleep } from '#shared/sleep.ts';
 import { environment } from '../environment.ts';
 import { getTestControl } from '../test-control.ts';
 import { type BrowserEvent, DevToolsPipe } from './devtools-pipe.ts';
+import { crashFolder, removeCrashDumps } from './profile.ts';
 
 const UNWANTED_FEATURES = [
   'Translate',
@@ -139,7 +139,10 @@ export class Browser {
     this.#pipe = new DevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable, (event) =>
       this.#handle(event),
     );
-    this.#ended = once(child, 'exit').then(([code]) => (code as number | null) ?? 1);
+    this.#ended = once(child, 'exit').then(([code]) => {
+      removeCrashDumps(options.profile);
+      return (code as number | null) ?? 1;
+    });
     child.stderr?.on('data', (data: Buffer) => this.#readLog(data.toString()));
   }
 
@@ -276,6 +279,7 @@ export class Browser {
       void this.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => undefined);
       this.#hooks?.onStrayPage(targetInfo.url, targetInfo.openerId);
     } else {
+      if (event.method === 'Target.targetCrashed') removeCrashDumps(this.#options.profile);
       this.#sessions.get(event.sessionId ?? targetOf(event))?.(event);
     }
   }
@@ -314,11 +318,11 @@ function commonSwitches({ profile, hostRules, switches }: BrowserOptions): strin
 }
 
 /**
- * The dump of a crashed page holds what the page showed. It stays in our folder, not with those of the user's own
+ * The dump of a crashed page holds what the page showed. It goes to our folder, not to those of the user's own
  * browser, and is sent to nobody: the browser takes the second variable for a machine without anyone who agreed.
  */
 function browserEnvironment({ profile }: BrowserOptions): NodeJS.ProcessEnv {
-  return { ...environment, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes'), CHROME_HEADLESS: '1' };
+  return { ...environment, BREAKPAD_DUMP_LOCATION: crashFolder(profile), CHROME_HEADLESS: '1' };
 }
 
 function launch(options: BrowserOptions): ChildProcess {

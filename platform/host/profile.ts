@@ -33,10 +33,23 @@ function keepNoSessions(profile: string): void {
   }
 }
 
+/** Where the browser dumps a process that has crashed. */
+export const crashFolder = (profile: string): string => join(profile, 'crashes');
+
+/** The dump of a page holds sentences of the document, and nobody reads it. Without the folder, no other is written. */
+export function removeCrashDumps(profile: string): void {
+  try {
+    rmSync(crashFolder(profile), { recursive: true, force: true });
+  } catch {
+    // What is still being written goes when the browser ends, or with the next start.
+  }
+}
+
 /** At every start, so that a profile of an earlier version gets what has been added since. */
 export function prepareProfile(folder: string): void {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   keepNoSessions(join(folder, 'Default'));
+  removeCrashDumps(folder);
   const file = join(folder, 'Default', 'Preferences');
   const stored = readPreferences(file);
   const wanted = JSON.stringify(merge(stored, PREFERENCES));

@@ -1,5 +1,6 @@
-// "key-hierarchy.v1.json": the content master key, wrapped once under the password and once for this device.
-import { mkdir, readFile, stat } from 'node:fs/promises';
+// "key-hierarchy.v1.json": the content master key, wrapped once under the password and once for this device. All that is
+// encrypted hangs on it, so a second copy lies beside it.
+import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { replaceFileAtomically, syncFolder } from '#main/base/atomic-file.ts';
 import { inDataFolder } from '#main/base/data-folder.ts';
@@ -50,18 +51,40 @@ export function deviceSlotAad(cmkId: string, slotId: string): Buffer {
   return canonicalBytes({ schemaVersion: 1, cmkId, slotId, kind: 'device-recovery-cmk' });
 }
 
+const secondCopyOf = (path: string) => `${path}.copy`;
+const setAsideName = (path: string, cmkId: string) => `${path}.${cmkId}.bak`;
+
 /** null only when there is no file: one that can't be read must never be replaced by a new key. */
 export async function readKeyFile(path: string): Promise<KeyHierarchyFile | null> {
   try {
-    demand((await stat(path)).size <= MAX_FILE_BYTES, '密钥层级文件超过大小上限');
-    return checkKeyFile(JSON.parse(await readFile(path, 'utf8')));
+    return await readIntact(path);
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return null;
-    throw asKeyError(error, 'INVALID', '无法读取密钥层级文件');
+    const copy = isDamage(error) ? await readIntact(secondCopyOf(path)).catch(() => null) : null;
+    if (copy) return copy;
+    const { message } = asKeyError(error, 'INVALID', '无法读取密钥层级文件');
+    throw keyError('INVALID', `${message}：${path}。请关闭占用它的程序，或从备份中恢复它，然后重试`, error);
   }
 }
 
+async function readIntact(path: string): Promise<KeyHierarchyFile> {
+  demand((await stat(path)).size <= MAX_FILE_BYTES, '密钥层级文件超过大小上限');
+  return checkKeyFile(JSON.parse(await readFile(path, 'utf8')));
+}
+
+/** A file that another program holds for a moment is none: it may say something newer than its copy. */
+function isDamage(error: unknown): boolean {
+  return codeOf(error) === 'EIO' || !(error instanceof Error && 'syscall' in error);
+}
+
 export async function writeKeyFile(path: string, file: KeyHierarchyFile): Promise<void> {
+  await replaceKeyFile(path, file);
+  const copy = secondCopyOf(path);
+  // No copy is better than one that would bring the last password back.
+  await replaceKeyFile(copy, file).catch(() => rm(copy, { force: true }).catch(() => undefined));
+}
+
+async function replaceKeyFile(path: string, file: KeyHierarchyFile): Promise<void> {
   await inDataFolder(async () => {
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
     await replaceFileAtomically(path, `${JSON.stringify(file, null, 2)}\n`, { mode: 0o600 });
@@ -70,11 +93,29 @@ export async function writeKeyFile(path: string, file: KeyHierarchyFile): Promis
 }
 
 /**
- * Nothing reads the copy. Should the keyring that protects it come back, whoever renames it to `path` opens what was stored
- * under it. Each key has a copy of its own, so that a later one takes no other's place.
+ * They differ after damage, after a change that broke off, and when a backup has taken the file's place. Earlier versions
+ * kept only one.
+ */
+export async function alignCopies(path: string): Promise<void> {
+  const [first, second] = await Promise.all(
+    [path, secondCopyOf(path)].map((name) => readFile(name, 'utf8').catch(() => '')),
+  );
+  const file = first === second ? null : await readKeyFile(path);
+  if (file) await writeKeyFile(path, file);
+}
+
+/**
+ * Should the keyring that protects it come back, it opens what was stored under it. Each key has a file of its own, so
+ * that a later one takes no other's place.
  */
 export function setKeyFileAside(path: string, file: KeyHierarchyFile): Promise<void> {
-  return writeKeyFile(`${path}.${file.cmkId}.bak`, file);
+  return replaceKeyFile(setAsideName(path, file.cmkId), file);
+}
+
+/** Only of a key that never had a password. With any other, whoever sets a new one would get past the old one. */
+export async function readKeyFileSetAside(path: string, cmkId: unknown): Promise<KeyHierarchyFile | null> {
+  const file = isId(cmkId) ? await readIntact(setAsideName(path, cmkId)).catch(() => null) : null;
+  return file?.passwordPending ? file : null;
 }
 
 function checkKeyFile(file: unknown): KeyHierarchyFile {
@@ -109,7 +150,7 @@ function isSlot(slot: unknown, kind: string): slot is Fields {
   return isRecord(slot) && slot.kind === kind && isId(slot.slotId);
 }
 
-function isId(value: unknown): boolean {
+function isId(value: unknown): value is string {
   return typeof value === 'string' && UUID.test(value);
 }
 

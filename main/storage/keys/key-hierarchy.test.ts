@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFile, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
@@ -32,13 +32,13 @@ async function setUp(options?: TestKeyOptions) {
   };
 }
 
-/** Of the system's secret storage, which opens only what it has protected itself. */
+/** Of the system's secret storage, which opens only what it has protected itself. Each letter is a keyring. */
 const secretsOf = (device: { name: string }) => ({
   ...TEST_SECRETS,
-  encrypt: async (text: string) => Buffer.from(device.name + text),
+  encrypt: async (text: string) => Buffer.from(device.name[0] + text),
   decrypt: async (bytes: Uint8Array) => {
     const text = Buffer.from(bytes).toString();
-    if (text[0] !== device.name) throw new Error('Encrypted for another user.');
+    if (!device.name.includes(text[0])) throw new Error('Encrypted for another user.');
     return text.slice(1);
   },
 });
@@ -119,39 +119,83 @@ test('on another computer, or with a new keyring, the next unlock lets objects b
   }
 });
 
-test('a new keyring keeps nobody from setting his first password, though what was stored before it is lost', async () => {
+test('a new keyring keeps nobody from setting his first password, and what was stored before opens when the old one is back', async () => {
   const device = { name: 'a' };
-  const { keys, store, read } = await setUp({ password: null, secrets: secretsOf(device) });
+  const secrets = secretsOf(device);
+  const { keys, keyFile, filePath, store, read } = await setUp({ password: null, secrets });
   await store();
   device.name = 'b';
   await keys.setup('first');
   expect(await read()).toBe('KEY_HIERARCHY_SLOT_INVALID');
+
+  device.name = 'ba';
+  const next = new KeyHierarchy(keyFile, secrets);
+  const readNext = () =>
+    new ProtectedObjectStore(next).readBuffer(filePath, 'recent-index').then(String, codeOf);
+  expect(await readNext()).toBe('KEY_HIERARCHY_LOCKED');
+  await next.unlock('first');
+  expect(await readNext()).toBe('张三');
+
   keys.lock();
   await store();
   await keys.unlock('first');
   expect([await keys.canWrite(), await read()]).toEqual([true, '张三']);
 });
 
-test('a keyring that refuses once costs nothing, and after a longer refusal the old key file can be put back', async () => {
+test('a keyring that refuses once costs nothing', async () => {
   let refusals = 0;
   const decrypt = async (bytes: Uint8Array) => {
     if (refusals-- > 0) throw new Error('The keyring is locked.');
     return TEST_SECRETS.decrypt(bytes);
   };
-  const { keys, keyFile, store, read } = await setUp({
-    password: null,
-    secrets: { ...TEST_SECRETS, decrypt },
-  });
+  const { keys, store, read } = await setUp({ password: null, secrets: { ...TEST_SECRETS, decrypt } });
   await store();
-  refusals = 2;
-  await keys.setup('first');
-  expect(await read()).toBe('KEY_HIERARCHY_SLOT_INVALID');
-
-  const names = await readdir(dirname(keyFile));
-  await rename(join(dirname(keyFile), names.find((name) => name.endsWith('.bak'))!), keyFile);
   refusals = 1;
-  await keys.setup('second');
+  await keys.setup('first');
   expect(await read()).toBe('张三');
+});
+
+test('what a password has protected is not opened by the next one, wherever its key file is put', async () => {
+  const { keys, keyFile, store, read } = await setUp();
+  await store();
+  const { cmkId } = await keys.status();
+  await rename(keyFile, `${keyFile}.${cmkId}.bak`);
+  await keys.setup('next');
+  expect(await read()).toBe('KEY_HIERARCHY_SLOT_INVALID');
+});
+
+test('a damaged key file is replaced by its second copy, which never brings an old password back', async () => {
+  const { keys, keyFile, password, store, read } = await setUp();
+  const copy = `${keyFile}.copy`;
+  const damage = () => writeFile(keyFile, Buffer.alloc(900));
+  const opens = (candidate: string) => keys.unlock(candidate).then(() => true, codeOf);
+  await store();
+  const old = await readFile(copy);
+  await damage();
+  await keys.unlock(password);
+  expect([await read(), await readFile(keyFile, 'utf8')]).toEqual(['张三', await readFile(copy, 'utf8')]);
+
+  for (const change of [
+    () => keys.changePassword(password, 'second'),
+    () => keys.recoverPasswordFromDeviceSlot('second'),
+    // A power failure between the two, or a data folder over which an earlier one was copied.
+    () => writeFile(copy, old).then(() => keys.unlock('second')),
+    () => rm(copy).then(() => keys.unlock('second')),
+  ]) {
+    await change();
+    await damage();
+    expect([await opens(password), await opens('second')], String(change)).toEqual([
+      'KEY_HIERARCHY_AUTH_FAILED',
+      true,
+    ]);
+    await keys.changePassword('second', 'second');
+  }
+
+  const other = await setUp({ password: 'backup' });
+  await copyFile(other.keyFile, keyFile);
+  expect([await opens('second'), await opens('backup')]).toEqual(['KEY_HIERARCHY_AUTH_FAILED', true]);
+  await damage();
+  expect(await opens('backup')).toBe(true);
 });
 
 test.each([
@@ -223,6 +267,7 @@ test.each([
   const { keys, keyFile, password, store } = await setUp();
   const changed = (await readFile(keyFile, 'utf8')).replace(from, to);
   await writeFile(keyFile, changed);
+  await writeFile(`${keyFile}.copy`, changed);
   await expect(keys.unlock(password)).rejects.toMatchObject({ code });
   await store().catch(() => undefined);
   expect(await readFile(keyFile, 'utf8')).toBe(changed);
@@ -265,7 +310,9 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test('a key file and an object that an earlier version stored still open', async () => {
-  const keys = new KeyHierarchy('tests/documents/stored/key-hierarchy.v1.json', TEST_SECRETS);
+  const { keys, keyFile } = await setUp({ password: null });
+  await mkdir(dirname(keyFile));
+  await copyFile('tests/documents/stored/key-hierarchy.v1.json', keyFile);
   const objects = new ProtectedObjectStore(keys);
   const path = 'tests/documents/stored/protected-object.lri';
   expect(String(await objects.readBufferForProtectedWrite(path, 'recent-index'))).toBe('张三');

@@ -1,17 +1,19 @@
 import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto';
 import type { KeyHierarchyStatus } from '#bridge/contract/auth.ts';
 import type { SecretStorage } from '#platform/types.ts';
-import { isRecord } from '#shared/unknown-values.ts';
+import { fieldsOf, isRecord } from '#shared/unknown-values.ts';
 import { canonicalBytes } from '../container/canonical-json.ts';
 import { KEY_BYTES } from '../container/sealing.ts';
 import { asKeyError, keyError } from './key-errors.ts';
 import {
+  alignCopies,
   type DeviceRecoverySlot,
   deviceSlotAad,
   type KeyHierarchyFile,
   type PasswordSlot,
   passwordSlotAad,
   readKeyFile,
+  readKeyFileSetAside,
   setKeyFileAside,
   writeKeyFile,
 } from './key-file.ts';
@@ -64,6 +66,8 @@ export class KeyHierarchy {
   #expiresAt = 0;
   /** The id of the device's slot that was seen to open: to ask the system takes a while. */
   #soundDeviceSlot = '';
+  /** The ids of those that don't open. To try one may bring up the system's question for the keyring: once in a run. */
+  readonly #lostKeys = new Set<unknown>();
   #lastChange: Promise<unknown> = Promise.resolve();
 
   constructor(path: string, secrets: DeviceSecrets, options: KeyHierarchyOptions = {}) {
@@ -118,6 +122,7 @@ export class KeyHierarchy {
       this.#setUnlocked(cmk, file);
       // The password has opened everything, whatever becomes of this.
       await this.#renewDeviceSlot(file, cmk).catch(() => undefined);
+      await this.#inTurn(() => alignCopies(this.#path)).catch(() => undefined);
     });
   }
 
@@ -183,19 +188,37 @@ export class KeyHierarchy {
 
   /** No password opens what was sealed on another computer, so this comes before one is asked for. */
   async checkLocalCmkSlot(slot: unknown): Promise<void> {
-    validateLocalSlot(slot, await readKeyFile(this.#path));
+    validateLocalSlot(slot, await this.#ownerOf(slot, await readKeyFile(this.#path)));
   }
 
   async unwrapLocalCmkSlot(slot: unknown): Promise<Buffer> {
     const file = await this.#readConfigured();
-    validateLocalSlot(slot, file);
-    return usingKey(this.#requireUnlockedCmk(file), (cmk) => unwrapLocalSlot(slot, cmk));
+    const owner = await this.#ownerOf(slot, file);
+    validateLocalSlot(slot, owner);
+    return usingKey(this.#requireUnlockedCmk(file), (own) =>
+      owner === file
+        ? unwrapLocalSlot(slot, own)
+        : usingKey(this.#unwrapDeviceRecoveryCmk(owner), (cmk) => unwrapLocalSlot(slot, cmk)),
+    );
   }
 
   async unwrapLocalCmkSlotForProtectedWrite(slot: unknown): Promise<Buffer> {
-    const file = await this.#ensureInitializedForProtectedWrite();
-    validateLocalSlot(slot, file);
-    return usingKey(this.#cmkForProtectedWrite(file), (cmk) => unwrapLocalSlot(slot, cmk));
+    const owner = await this.#ownerOf(slot, await this.#ensureInitializedForProtectedWrite());
+    validateLocalSlot(slot, owner);
+    return usingKey(this.#cmkForProtectedWrite(owner), (cmk) => unwrapLocalSlot(slot, cmk));
+  }
+
+  /** The file of the key that the slot names: the current one, or one that was set aside and opens again. */
+  async #ownerOf<File extends KeyHierarchyFile | null>(
+    slot: unknown,
+    file: File,
+  ): Promise<File | KeyHierarchyFile> {
+    const { keyId } = fieldsOf(slot);
+    if (keyId === file?.cmkId || this.#lostKeys.has(keyId)) return file;
+    const earlier = await readKeyFileSetAside(this.#path, keyId);
+    if (earlier && (await this.#canOpenDeviceSlot(earlier))) return earlier;
+    this.#lostKeys.add(keyId);
+    return file;
   }
 
   /** Two changes at once could each draw a master key, and what was stored under the first would be lost. */

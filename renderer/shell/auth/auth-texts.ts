@@ -10,6 +10,7 @@ export function passwordWarning(password: string): string | undefined {
 }
 
 const ALREADY_SET = '加密密码已设置，请重新打开此窗口检查状态。';
+const KEYRING_LOCKED = '系统密钥环（钥匙串）已锁定，密码尚未设置。请先解锁它，再重试。';
 const WRONG_PASSWORD = '密码错误，请核对后重试。';
 const AUTH_ERROR_TEXTS: Record<string, string> = {
   AUTH_INVALID_CREDENTIALS: WRONG_PASSWORD,
@@ -19,7 +20,8 @@ const AUTH_ERROR_TEXTS: Record<string, string> = {
   KEY_HIERARCHY_ALREADY_CONFIGURED: ALREADY_SET,
   AUTH_LEGACY_MIGRATION_REQUIRED: '请先验证旧回填密码并完成加密升级。',
   AUTH_LEGACY_PASSWORD_MISSING: '未发现需要升级的旧密码，请重新打开此窗口检查状态。',
-  KEY_HIERARCHY_DEVICE_PROTECTION_UNAVAILABLE: '本机安全存储不可用，暂时无法设置或升级密码；请联系支持人员。',
+  AUTH_LEGACY_STORAGE_UNAVAILABLE: KEYRING_LOCKED,
+  KEY_HIERARCHY_DEVICE_PROTECTION_UNAVAILABLE: KEYRING_LOCKED,
 };
 
 const REQUEST_GONE = '密码恢复申请已失效，请重新发起。';

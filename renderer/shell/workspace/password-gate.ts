@@ -9,7 +9,8 @@ export type PasswordGate = ReturnType<typeof createPasswordGate>;
 
 export async function readAuthStatus() {
   const status = await pelno().auth.hasPassword();
-  if ('error' in status) throw new Error(status.error);
+  // Without the key file, nothing is known of a password.
+  if ('error' in status) throw new CodedError('KEY_HIERARCHY_INVALID', status.error);
   return status;
 }
 
