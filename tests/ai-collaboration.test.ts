@@ -241,3 +241,29 @@ test('what the user corrects in a delivered folder reaches the assistant, also w
     expect(copies.map(({ bytes }) => extractDocxText(bytes).includes('汉族'))).toEqual([false]);
   }
 });
+
+test('a name that the user has masked and saved is still masked when he opens the task again', async () => {
+  // The corrected folder is still on screen.
+  await stage.user.presses('我知道了');
+  const folder = await temporaryFolder();
+  const source = join(folder, '答辩状.docx');
+  writeFileSync(source, makeDocx({ body: [...LINES, '事由：黑水湾货款。'] }));
+  const job = await stage.assistant.ask('start_morvek_redaction_for_user_manual_review', {
+    source_path: source,
+  });
+  await stage.user.presses('允许本次协作');
+  await stage.user.waitsForReview();
+  await stage.user.addsText('货款');
+  stage.app.dialogs.answer([join(folder, '进度.qav')]);
+  await stage.user.presses('保存进度');
+  await stage.user.presses('继续保存');
+  await stage.user.sees('审查进度已保存');
+  await stage.user.presses('退出审查');
+  await stage.user.presses('打开任务');
+  await stage.user.waitsForReview();
+  await stage.user.presses('完成人工复核');
+  await stage.assistant.waitFor('check_document_delivery', ofJob(job));
+  const { sanitizedArtifact } = await stage.assistant.ask('receive_sanitized_document', ofJob(job));
+  const copy = readFileSync(String(fieldsOf(sanitizedArtifact).exchangePath));
+  expect(extractDocxText(copy)).not.toContain('货款');
+});

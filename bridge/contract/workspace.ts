@@ -17,6 +17,8 @@ export interface RecentWorkspace {
   /** null: never saved on this machine. */
   lastSavedAt?: string | null;
   documentCount: number | null;
+  /** Missing in entries of earlier versions. */
+  documentIds?: string[];
   fileExists: boolean;
 }
 

@@ -193,6 +193,7 @@ async function startServices(ocr: OcrServices): Promise<void> {
       keys: passwords.keys,
       sessions: passwords.sessions,
       readApprovedTokens: (path) => passwords.tables.readApprovedTokensByPathForProtectedOperation(path),
+      readOriginals: (path) => passwords.tables.readOriginalsByPathForProtectedOperation(path),
       // By path, so that the page's review goes on with this copy and releases it.
       captureSourceSnapshot: (path) => sources.register({ filePath: path }),
       getConfigurationCatalog: async () => ({

@@ -35,6 +35,7 @@ export async function createTestDesk(dependencies: Partial<JobServiceDependencie
     onJobChanged: (view) => announced.push(view),
     dependencies: {
       readApprovedTokens: async () => [],
+      readOriginals: async () => ({}),
       getAutomationSettings: async () => ({
         sanitizedOutputDir: join(folder, '脱敏文件'),
         restoredOutputDir: join(folder, '还原文件'),

@@ -25,7 +25,7 @@ import { createJobAccess } from './locked-jobs.ts';
 export interface AiCollabSources
   extends Pick<
     JobServiceDependencies,
-    'readApprovedTokens' | 'captureSourceSnapshot' | 'getConfigurationCatalog'
+    'readApprovedTokens' | 'readOriginals' | 'captureSourceSnapshot' | 'getConfigurationCatalog'
   > {
   keys: KeyHierarchy;
   ocrStatus(): OcrDaemonStatus;
@@ -68,6 +68,7 @@ export async function createGatewayRuntime(
     dependencies: {
       diagnostics,
       readApprovedTokens: setup.readApprovedTokens,
+      readOriginals: setup.readOriginals,
       getAutomationSettings: () => registry.getAutomationSettings(),
       captureSourceSnapshot: setup.captureSourceSnapshot,
       getConfigurationCatalog: setup.getConfigurationCatalog,

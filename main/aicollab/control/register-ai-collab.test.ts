@@ -66,6 +66,7 @@ async function openDoor() {
     keys,
     sessions,
     readApprovedTokens: async () => [],
+    readOriginals: async () => ({}),
     captureSourceSnapshot: async () => undefined,
     getConfigurationCatalog: async () => ({ profiles: [], ruleSets: [] }),
     ocrStatus: () => ({ state: 'ready' }),

@@ -8,7 +8,11 @@ import type { ProtectedObjectStore } from '#main/storage/protected-object-store.
 import { AI_ADAPTER_IDS } from '#shared/aicollab/adapters.ts';
 import type { AiJobIndexStatus } from '#shared/aicollab/connectors.ts';
 import { JOB_ID, SESSION_ID } from '#shared/aicollab/job-ids.ts';
-import { AI_COLLAB_JOB_STATES, type AiCollabJobState } from '#shared/aicollab/job-states.ts';
+import {
+  AI_COLLAB_JOB_STATES,
+  type AiCollabJobState,
+  STATES_WITH_RESULT,
+} from '#shared/aicollab/job-states.ts';
 import { CodedError, codeOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { fieldsOf, isOneOf, isRecord, textOf } from '#shared/unknown-values.ts';
@@ -51,13 +55,6 @@ const KEY_IS_GONE = 'KEY_HIERARCHY_SLOT_INVALID';
 
 const ENDED: readonly AiCollabJobState[] = ['cancelled_by_user', 'failed', 'completed'];
 const FORGETTABLE: readonly AiCollabJobState[] = [...ENDED, 'round_completed'];
-const WITH_A_RESULT: readonly AiCollabJobState[] = [
-  'validating_ai_result',
-  'waiting_for_restore_approval',
-  'restoring',
-  'round_completed',
-  'completed',
-];
 
 /** A job as its JSON: whoever asks gets a copy of his own, and a save turns only the changed jobs into text. */
 interface StoredJob {
@@ -146,7 +143,7 @@ export class AiJobIndexStore {
   }
 
   listForRestoration(): Promise<AiCollabJob[]> {
-    return this.#list((state) => WITH_A_RESULT.includes(state));
+    return this.#list((state) => isOneOf(state, STATES_WITH_RESULT));
   }
 
   getRecoveryStatus(): AiJobIndexStatus | undefined {

@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
 import { CALLER, createTestDesk } from '#tests/helpers/ai-jobs.ts';
 import { startSecureReview } from './start/start-review.ts';
@@ -18,6 +21,16 @@ test('a job answers only to the conversation that owns it', async () => {
     await expect(desk.owned(stranger, jobId)).rejects.toMatchObject({ code: 'JOB_NOT_AVAILABLE' });
   }
   expect((await desk.owned(CALLER, jobId)).jobId).toBe(jobId);
+});
+
+test('the review that an automatic run has stored goes when its job is forgotten', async () => {
+  const { desk, jobId } = await startedJob();
+  const path = desk.reviewFile({ jobId });
+  await mkdir(dirname(path));
+  await writeFile(path, '');
+  desk.store.createMany = async () => [jobId];
+  await desk.add([]);
+  expect(existsSync(path)).toBe(false);
 });
 
 test('a long poll ends with the save that it waits for', async () => {

@@ -48,6 +48,8 @@ export interface JobServiceDependencies {
   diagnostics?: { record(event: DiagnosticEvent): unknown };
   /** The tokens of a protected pseudonym table. */
   readApprovedTokens(mappingPath: string): Promise<string[]>;
+  /** For whom they stand. Never for an assistant. */
+  readOriginals(mappingPath: string): Promise<Record<string, string>>;
   getAutomationSettings(): Promise<Pick<McpAutomationSettings, 'sanitizedOutputDir' | 'restoredOutputDir'>>;
   captureSourceSnapshot(path: string, bytes: Uint8Array): Promise<unknown>;
   getConfigurationCatalog?(): Promise<SavedConfiguration>;
@@ -164,7 +166,10 @@ export class JobDesk {
   async add(jobs: readonly AiCollabJob[]): Promise<void> {
     const forgotten = await this.store.createMany(jobs);
     for (const job of jobs) this.recordJob(job);
-    for (const jobId of forgotten) await this.clearFolders({ jobId });
+    for (const jobId of forgotten) {
+      await this.clearFolders({ jobId });
+      await rm(this.reviewFile({ jobId }), { force: true }).catch(() => undefined);
+    }
   }
 
   announce(view: AiCollabJobView): void {
@@ -322,6 +327,11 @@ export class JobDesk {
   /** A folder of the exchange area that belongs to one job. */
   exchangeFolder(jobId: string, ...parts: string[]): string {
     return join(this.root, 'exchange', jobId, ...parts);
+  }
+
+  /** What an automatic run has masked, for the user to look at. */
+  reviewFile({ jobId, parentJobId = jobId }: JobIds): string {
+    return join(this.root, 'private-review', `${parentJobId}.qav`);
   }
 
   /** In which the copy that a restore reads is kept from the assistant. */

@@ -23,9 +23,8 @@ import { AiCollabError } from '../jobs/job-error.ts';
 import { projectJob } from '../jobs/job-views.ts';
 import { safeResultName } from '../jobs/result-names.ts';
 import type { JobDesk } from './job-desk.ts';
-import { findFormerCopies } from './release/former-copies.ts';
+import { findFormerCopies, withCopies } from './release/former-copies.ts';
 import { withdrawExport } from './release/prepared-export.ts';
-import { withdrawArtifacts } from './release/withdraw-copies.ts';
 import { validateRedactionOptions } from './start/redaction-options.ts';
 
 const MAX_OPEN_POINTS = 20;
@@ -176,9 +175,7 @@ export async function cancelOnce(desk: JobDesk, jobId: string): Promise<AiCollab
     await withdrawExport(desk, one);
     await desk.clearFolders(one);
   }
-  const answered = (await desk.childrenOf(job)).filter(({ state }) => state !== 'cancelled_by_user');
-  if (answered.length > 0) await withdrawArtifacts(desk, answered);
-  return projectJob(job, { renderer: true });
+  return withCopies(desk, await desk.projectWithDocuments(job, { renderer: true }));
 }
 
 const TASK_TYPES = [

@@ -248,6 +248,10 @@ export class PseudonymMappingStore {
     return approvedTokensOf(await this.readForProtectedWrite(this.resolveId(path)));
   }
 
+  async readOriginalsByPathForProtectedOperation(path: string): Promise<Record<string, string>> {
+    return (await this.readForProtectedWrite(this.resolveId(path))).mappings;
+  }
+
   /** Earlier versions kept tables in the clear. A file that can't be taken over stays for the next try. */
   migrateLegacy(): Promise<PlainTableMigration> {
     return this.#inTurn(async () => {

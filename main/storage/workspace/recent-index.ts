@@ -7,6 +7,7 @@ import { Readable } from 'node:stream';
 import type { RecentWorkspace } from '#bridge/contract/workspace.ts';
 import { asDataFolderError, DataFolderError } from '#main/base/data-folder.ts';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
+import { JOB_REVIEW_FILE } from '#shared/aicollab/job-ids.ts';
 import { demand } from '#shared/demand.ts';
 import { isRecord } from '#shared/unknown-values.ts';
 import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
@@ -34,11 +35,16 @@ export class RecentWorkspaceIndex {
     this.#looks = new FileLooks(path);
   }
 
-  /** Newest first. What is missing may lie on a drive that comes back: only the user takes it off the list. */
+  /**
+   * Newest first, and the user's own before those of automatic runs. What is missing may lie on a drive that comes back:
+   * only the user takes it off the list.
+   */
   async list(): Promise<RecentWorkspace[]> {
-    const stored = await this.#inTurn(() => this.#read()).catch(() => []);
+    const stored = ownFirst(await this.#inTurn(() => this.#read()).catch(() => []));
     const present = await this.#looks.areThere(stored.map(({ filePath }) => filePath));
-    return stored.map((entry, index) => ({ ...entry, fileExists: present[index] }));
+    return stored
+      .map((entry, index) => ({ ...entry, fileExists: present[index] }))
+      .filter((entry) => entry.fileExists || !isOfRun(entry));
   }
 
   /** `entryFor` gets the stored entry of that path, if there is one. */
@@ -51,9 +57,8 @@ export class RecentWorkspaceIndex {
       const stored = entries.find((entry) => isOf(entry, filePath));
       const { lastSavedAt = stored?.lastSavedAt, ...entry } = entryFor(stored);
       const others = entries.filter((other) => !isOf(other, filePath));
-      await this.#write(
-        [{ filePath, ...entry, lastSavedAt, fileExists: true }, ...others].slice(0, MAX_ENTRIES),
-      );
+      const all = ownFirst([{ filePath, ...entry, lastSavedAt, fileExists: true }, ...others]);
+      await this.#write(all.slice(0, MAX_ENTRIES));
     });
   }
 
@@ -91,6 +96,14 @@ export class RecentWorkspaceIndex {
     await this.#objects.write({ filePath: this.#path, plaintext, objectType: OBJECT, objectId: OBJECT });
   }
 }
+
+const isOfRun = ({ filePath }: RecentWorkspace): boolean => JOB_REVIEW_FILE.test(filePath);
+
+/** Nobody has asked for the others, and with an assistant at work there are many. */
+const ownFirst = (entries: readonly RecentWorkspace[]): RecentWorkspace[] => [
+  ...entries.filter((entry) => !isOfRun(entry)),
+  ...entries.filter(isOfRun),
+];
 
 function isOf(entry: RecentWorkspace, filePath: string): boolean {
   return resolve(entry.filePath) === resolve(filePath);

@@ -419,6 +419,24 @@ test('the recent list takes over a plain one, keeps the newest twenty, and outli
   expect(await listed()).toEqual([paths[1]]);
 });
 
+test('a review that an automatic run has stored takes no place from those that the user has saved', async () => {
+  const { keys, pathOf } = await createTestWorkspaces();
+  const index = new RecentWorkspaceIndex(pathOf('recent.lri'), keys, pathOf('recent.json'));
+  const ofRuns = Array.from({ length: 21 }, (_, number) =>
+    pathOf('private-review', `mvj_${String(number).padStart(32, '0')}.qav`),
+  );
+  await mkdir(pathOf('private-review'));
+  const own = pathOf('张三案.qav');
+  for (const path of [own, ...ofRuns]) {
+    await writeFile(path, '');
+    await index.remember(path, () => ({ displayName: '', lastOpenedAt: '', documentCount: 1 }));
+  }
+  // Its job has been forgotten.
+  await rm(ofRuns[20]);
+  const listed = (await index.list()).map(({ filePath }) => filePath);
+  expect(listed).toEqual([own, ...ofRuns.slice(2, 20).reverse()]);
+});
+
 test('a file opens although the recent list can not be written', async () => {
   const { service, pathOf } = await createTestWorkspaces();
   await mkdir(pathOf('recent.lri', 'held'), { recursive: true });

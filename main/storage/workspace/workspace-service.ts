@@ -120,6 +120,7 @@ export class WorkspaceService {
       lastOpenedAt: new Date().toISOString(),
       lastSavedAt: stored ? stored.lastSavedAt : null,
       documentCount: stored?.documentCount ?? null,
+      documentIds: stored?.documentIds,
     }));
     return profile;
   }
@@ -249,6 +250,7 @@ function describe(snapshot: WorkspaceSnapshot, filePath: string) {
   return {
     displayName: buildRecentDisplayName(snapshot, filePath),
     documentCount: snapshot.documents.length,
+    documentIds: snapshot.documents.map(({ id }) => id),
   };
 }
 

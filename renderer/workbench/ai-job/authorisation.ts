@@ -5,13 +5,19 @@ import { ref } from 'vue';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { messageOf } from '#shared/errors.ts';
+import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
+import { useFormerCopies } from '../export/hand-over/former-copies.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
 import { isDelivered, useAiJob } from '../job/ai-job.ts';
 import { aiText, callerOf } from '../job/texts.ts';
 import { isInRestore, useRestoreRounds } from './restore-rounds.ts';
 
 export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () => {
   const aiJob = useAiJob();
+  const documents = useDocuments();
+  const activeReview = useActiveReview();
+  const formerCopies = useFormerCopies();
 
   const aiCollabBusy = ref(false);
   const aiCollabError = ref('');
@@ -65,8 +71,12 @@ export const useAiAuthorisation = defineStore('workbench-ai-authorisation', () =
   const rejectAiCollabJob = () => {
     const failure = aiText('dashboard.aiCollabCancelFailed');
     return whileBusy(failure, async (job) => {
+      await activeReview.settled();
+      activeReview.syncActiveReviewIntoItem();
+      const corrected = formerCopies.correctedIn(job, documents.batchItems);
       const answer = await pelno().aiCollab.cancel({ jobId: job.jobId });
       if (!answer.success) throw new Error(answer.error || failure);
+      void formerCopies.tellOfCalledOff(answer.job, corrected);
       // The back end has announced the cancelled job meanwhile, and the next one may be in hand already. Of a single
       // document of a batch it says nothing, and its restore would come up again.
       useRestoreRounds().forget(job.jobId);

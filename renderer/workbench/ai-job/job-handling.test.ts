@@ -4,8 +4,9 @@ import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
-import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
+import type { AiArtifactView, AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
+import { printOfMasked } from '#shared/aicollab/review-print.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
@@ -15,12 +16,13 @@ import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePanels } from '../documents/panels.ts';
 import { useSession } from '../documents/session.ts';
+import { useActiveReview } from '../hosting/active-review.ts';
 import { defaultReviewDraft } from '../hosting/default-draft.ts';
 import { useIntake } from '../intake/intake.ts';
 import { useAiJob } from '../job/ai-job.ts';
 import { useOrgExemptions } from '../job/org-exemptions.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
-import { requestedItemId } from '../job/requested-file.ts';
+import { requestedFile, requestedItemId } from '../job/requested-file.ts';
 import { getItemEntities } from '../kinds/item-facts.ts';
 import { findJobOfReview } from '../review-file/reopened-review.ts';
 import { useAiAuthorisation } from './authorisation.ts';
@@ -87,6 +89,7 @@ function setUp(backEnd: BackEnd = {}) {
         : { success: true, sourceRef: { id: fileName, fileName } },
     'desensitization:detect-route-only': () => ({ success: true }),
     'ai-collab:fail': () => ({ success: false }),
+    'workspace:list-recent': () => ({ success: true, data: [] }),
     'ai-collab:open-task': ({ jobId }) => ({
       success: true,
       job: viewOf(jobId, { takenPseudonyms: ['【张某】'] }),
@@ -353,6 +356,35 @@ test('a second job waits for the answer to the first, and stays when the first i
   expect(page.toasts()).toEqual(['已拒绝本次 千问办公 协作，未交付文档']);
 });
 
+test('who calls off a job after a correction is told of the copies from before it, and of no others', async () => {
+  const paths = ['/甲.md', '/乙.md', '/丙.md'];
+  const copies = documentsOf('a', ...paths).map((document, index) => ({
+    ...document,
+    status: index === 1 ? ('round_completed' as const) : ('cancelled_by_user' as const),
+    sanitizedArtifact: {} as AiArtifactView,
+    reviewPrint: printOfMasked(index === 2 ? [POLICE.original] : []),
+    formerCopies: [{ path: `/脱敏${paths[index]}`, fate: 'kept' as const }],
+  }));
+  const { page, documents } = setUp({
+    'ai-collab:cancel': () => ({
+      success: true,
+      job: viewOf('a', { status: 'cancelled_by_user', documents: copies }),
+    }),
+    'ai-collab:withdraw-copies': () => ({ success: true, job: copies[1] }),
+  });
+  documents.add(paths.map((path) => createBatchItem(requestedFile(path), 'markdown')));
+  documents.aiJobId = 'a';
+  documents.reviewing = true;
+  page.send('ai-collab:open-job', viewOf('a', { status: 'analyzing_by_ai', documents: copies }));
+  for (const item of documents.batchItems) useActiveReview().takeFindings(item, [POLICE], { isFinal: true });
+  await useAiAuthorisation().rejectAiCollabJob();
+  await expect
+    .poll(() => useConfirmStore().active?.details?.map(({ value }) => value))
+    .toEqual(['/脱敏/甲.md', '/脱敏/乙.md']);
+  // The assistant could go on with the one that it has answered.
+  expect(page.calls('ai-collab:withdraw-copies')).toEqual([{ jobId: 'a-1' }]);
+});
+
 test('a yes to going on with an earlier job settles the question, and brings that job', async () => {
   const { page, aiJob } = setUp();
   page.send('ai-collab:open-job', viewOf('question', {}));
@@ -522,6 +554,33 @@ test('whoever leaves the review can take it up again, as the assistant still wai
   void useAiJobPreparation().prepareAgain();
   await page.next(DETECT);
   expect(documents.aiJobId).toBe('a');
+});
+
+test('a job whose review the user has saved is gone on with there, and never leaves by itself again', async () => {
+  const error = { code: 'QAV_DAMAGED', message: '审查文件已损坏' };
+  const saved = { displayName: '', lastOpenedAt: '', documentCount: 1, fileExists: true };
+  const file = (filePath: string, path: string, lastSavedAt: string) => ({
+    ...{ ...saved, filePath, lastSavedAt, reusableContentKnown: false },
+    documentIds: [requestedItemId(path)],
+  });
+  const { page, aiJob } = setUp({
+    'workspace:list-recent': () => ({
+      success: true,
+      data: [
+        file('/别的.qav', '/乙.docx', '2027-02-02'),
+        file('/从前.qav', '/甲.docx', '2026-12-31'),
+        file('/进度.qav', '/甲.docx', '2027-02-02'),
+      ],
+    }),
+    'workspace:open': () => ({ success: false, error }),
+  });
+  const redactionOptions = { ...OPTIONS, executionMode: 'automatic' as const };
+  page.send('ai-collab:open-job', inReview('a', ['/甲.docx'], { createdAt: '2027-01-01', redactionOptions }));
+  // A damaged file doesn't keep the assistant waiting, but the user has to look.
+  await page.next(DETECT);
+  expect(page.calls('workspace:open')).toEqual([{ filePath: '/进度.qav' }]);
+  expect(page.toasts()).toContainEqual(expect.stringContaining('重新补录'));
+  expect([aiJob.isReviewUnseen, aiJob.automatedAiJobIds.has('a')]).toEqual([false, true]);
 });
 
 test('a review that comes back from the disk is the job’s when its documents are, to the byte', async () => {

@@ -12,6 +12,7 @@ import { messageOf } from '#shared/errors.ts';
 import { settingsFor } from '../detection/job-settings.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { showToast } from '../documents/notices.ts';
+import { useSession } from '../documents/session.ts';
 import { jobOf } from '../export/hand-over/job-answers.ts';
 import { failAiCollabJob, sendFailure } from '../export/hand-over/job-reports.ts';
 import { useIntakeActivity } from '../intake/activity.ts';
@@ -21,14 +22,17 @@ import { requestedFile } from '../job/requested-file.ts';
 import { aiText, callerOf } from '../job/texts.ts';
 import { useReviewFileDialogs } from '../review-file/dialogs.ts';
 import { useLeaving } from '../review-file/leaving.ts';
+import { savedReviewOf } from '../review-file/reopened-review.ts';
 
 /** Who has a pseudonym already, as the key of a text would name him. */
 const OTHER_TASK = ':另一协作任务';
+const NOTICE_MS = 12_000;
 const ATTACH_FAILED = aiText('dashboard.aiCollabAttachFailed');
 
 export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', () => {
   const aiJob = useAiJob();
   const documents = useDocuments();
+  const session = useSession();
   const intake = useIntake();
   const activity = useIntakeActivity();
   const reviewFiles = useReviewFileDialogs();
@@ -85,10 +89,26 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     showToast(`${label}：${paths.length === 1 ? file.name : `已准备 ${paths.length} 份文档`}`);
   }
 
-  async function startDetection(): Promise<void> {
-    aiJob.aiAutomationRunning = aiJob.aiAutomaticSecureReview;
+  /**
+   * Another detection would miss what the user has masked himself, and from here on it is his review. False when the saved
+   * one can't be gone on with.
+   */
+  async function openSavedReview({ jobId }: AiCollabJobView, path: string): Promise<boolean> {
+    aiJob.automatedAiJobIds.add(jobId);
+    await reviewFiles.openRecentReviewFile(path);
+    // The original has changed since, or was read half.
+    const isOfNoJob = documents.reviewing && !aiJob.isJobReviewed;
+    const isUnreadable = reviewFiles.error !== '' && !reviewFiles.needsPassword;
+    if (!isOfNoJob && !isUnreadable) return true;
+    reviewFiles.shown = null;
+    await session.resetToHome();
+    return false;
+  }
+
+  async function startDetection({ isForUser = false } = {}): Promise<void> {
+    aiJob.aiAutomationRunning = aiJob.aiAutomaticSecureReview && !isForUser;
     // A job may be started over after it has failed.
-    if (aiJob.aiCollabJob) aiJob.automatedAiJobIds.delete(aiJob.aiCollabJob.jobId);
+    if (aiJob.aiCollabJob && !isForUser) aiJob.automatedAiJobIds.delete(aiJob.aiCollabJob.jobId);
     await intake.startDesensitizationInline();
     // The user has cancelled the question for a password: the documents stay on the list, to be started by hand.
     if (!documents.reviewing) aiJob.aiAutomationRunning = false;
@@ -128,16 +148,26 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     if (!isCurrent(job)) return;
     if (!hadDocuments && aiJob.hasJobDocuments) return;
     if ((isUnexpected && !isRoomFor(paths)) || !(await makeRoom(job, paths))) return sayThatItWaits(job);
+    const saved = await savedReviewOf(job);
+    if (saved && (await openSavedReview(job, saved))) return;
     try {
       await attachFiles(job, paths);
       aiJob.aiCollabAttachError = '';
+      if (saved)
+        showToast(
+          '已保存的审查不能用于本次协作，文档将重新识别。请重新补录其中的更正',
+          'warning',
+          undefined,
+          NOTICE_MS,
+        );
     } catch (error) {
       prepared.delete(job.jobId);
       aiJob.aiCollabAttachError = messageOf(error, ATTACH_FAILED);
       showToast(aiJob.aiCollabAttachError, 'error');
       return failAiCollabJob(job, 'IMPORT_FAILED');
     }
-    if (isCurrent(job) && job.authorization?.autoEnterReview) await startDetection();
+    if (isCurrent(job) && job.authorization?.autoEnterReview)
+      await startDetection({ isForUser: saved !== undefined });
   }
 
   const forget = (jobId: string) => void prepared.delete(jobId);

@@ -188,6 +188,32 @@ test('a save waits until every document has the pseudonyms that the project has 
   expect(entries).toEqual([token, token]);
 });
 
+test('what an automatic run has stored is left without a question, and gets a place once the user saves it', async () => {
+  const { page, items } = start('docx', 'a.docx');
+  const jobPath = `/数据/private-review/mvj_${'0'.repeat(32)}.qav`;
+  const saves = async (save: () => Promise<boolean>) => {
+    const saved = save();
+    const { request, answer } = await page.next('workspace:save');
+    const { projectId, revision: savedRevision, filePath } = request;
+    answer({ success: true, data: { projectId, filePath, savedRevision, savedAt: '', format: 'v3' } });
+    expect(await saved).toBe(true);
+    return filePath;
+  };
+  const { saveWithJob, saveReviewFile } = useSaving();
+  const change = (removeImages: boolean) =>
+    useActiveReview().editFindings(items[0], (draft) => ({ ...draft, removeImages }));
+  expect(await saves(() => saveWithJob(jobPath))).toBe(jobPath);
+  expect(useWorkspaceStore().needsSaving).toBe(false);
+  change(true);
+  expect(await saves(saveReviewFile)).toBe('/a.qav');
+  change(false);
+  // The next delivery doesn't lead away from the user's own file.
+  expect(await saveWithJob(jobPath)).toBe(true);
+  expect(await saves(saveReviewFile)).toBe('/a.qav');
+  await reopen(page, jobPath);
+  expect(useWorkspaceStore().filePath).toBe(null);
+});
+
 test('a review that is opened again has been told, decided and named the same', async () => {
   const { page, items } = start('docx', 'a.docx', 'b.docx');
   const facts = {

@@ -118,7 +118,7 @@ export const useLeaving = defineStore('workbench-leaving', () => {
   /** A single picked file stays ready for a new start. A saved one goes on from its review file instead. */
   function returnToIntake(): void {
     const [item] = documents.batchItems;
-    const isKept = !documents.isBatch && !workspace.filePath && item?.file.path;
+    const isKept = !documents.isBatch && workspace.lastSavedRevision === null && item?.file.path;
     // Its source is kept only if it is listed again before the call has ended.
     void session.resetToHome();
     if (!isKept) return;

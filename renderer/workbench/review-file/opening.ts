@@ -7,6 +7,7 @@ import { normalizeMaterialRouteKey } from '#renderer/review/policy/material-rout
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { JOB_REVIEW_FILE } from '#shared/aicollab/job-ids.ts';
 import { messageOf } from '#shared/errors.ts';
 import { pathExtensionOf } from '#shared/file-kinds.ts';
 import type { ExportMode } from '#shared/profiles/desensitization-profile.ts';
@@ -129,6 +130,8 @@ export const useOpening = defineStore('workbench-opening', () => {
       await takeOriginalsOfDamaged();
       const project = workspace.snapshot;
       if (!project?.documents.length) throw new Error('脱敏审查文件缺少审查文档');
+      // What the user saves of it gets a place of its own.
+      if (JOB_REVIEW_FILE.test(workspace.filePath ?? '')) workspace.filePath = null;
       // The marks of its tables are written anew, as this profile says. Early files have none.
       profiles.ofReview = project.profileSnapshot ?? (await profiles.ensureSelected().catch(() => null));
       const job = await findJobOfReview(project.documents).catch(() => null);

@@ -30,6 +30,21 @@ function isOfReview(job: AiCollabJobView, documents: readonly WorkspaceDocument[
 /** Of a half-read PDF file the pages that are known belong to the stored source, and would be lost with it. */
 const isHalfRead = ({ detection }: WorkspaceDocument) => detection.pdfOcrProgress?.status === 'incomplete';
 
+/** The file in which the user has kept his work on the documents of this job. */
+export async function savedReviewOf(job: AiCollabJobView): Promise<string | undefined> {
+  const workspace = useWorkspaceStore();
+  await workspace.listRecent();
+  const asked = new Set(requestedPathsOf(job).map(requestedItemId));
+  // What was saved before is the work on another job.
+  return workspace.recent.find(
+    ({ documentIds = [], lastSavedAt, fileExists }) =>
+      fileExists &&
+      (lastSavedAt ?? '') > job.createdAt &&
+      documentIds.length === asked.size &&
+      documentIds.every((id) => asked.has(id)),
+  )?.filePath;
+}
+
 const release = (refs: readonly SourceRef[]) =>
   pelno().desensitization.releaseSources({ sourceIds: refs.map(({ id }) => id) });
 

@@ -191,6 +191,20 @@ export const useSaving = defineStore('workbench-saving', () => {
     return false;
   }
 
+  /**
+   * After an automatic run, when nobody has been asked for a place. The file goes with its job, so that the user is asked
+   * once he saves his own work. False when it could not be written.
+   */
+  async function saveWithJob(path: string): Promise<boolean> {
+    if (!(await snapshot.buildActiveWorkspaceSnapshot())) return false;
+    if (workspace.filePath) return true;
+    // It takes the place of the file from which the sources are read.
+    if (workspace.lastSavedRevision !== null) workspace.filePath = path;
+    const isSaved = await workspace.saveTo(path);
+    workspace.filePath = null;
+    return isSaved;
+  }
+
   async function discardRecoveryForExit(): Promise<boolean> {
     cancelAutosave();
     return (await withinTime(workspace.discardCurrentRecovery(), DISCARD_LIMIT_MS)) === true;
@@ -239,6 +253,7 @@ export const useSaving = defineStore('workbench-saving', () => {
     takeTypedText,
     flushRecoveryPoint,
     saveReviewFile,
+    saveWithJob,
     discardRecoveryForExit,
   };
 });

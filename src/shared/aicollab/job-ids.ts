@@ -4,3 +4,6 @@ export const SLOT_ID = /^mvs_[0-9a-f]{32}$/;
 /** "mvr_0001" is the first round of a job. */
 export const ROUND_ID = /^mvr_\d{4}$/;
 export const SESSION_ID = /^[0-9a-f]{32}$/;
+
+/** The review that an automatic run stores by itself bears the id of its job. */
+export const JOB_REVIEW_FILE = /[\\/]private-review[\\/]mvj_[0-9a-f]{32}\.qav$/;

@@ -49,7 +49,7 @@ export async function preparedExport(desk: JobDesk, job: AiCollabJob): Promise<A
     outputDir,
     outputPath: join(isForUser ? outputDir : buildFolder, safeName),
     safeName,
-    reviewOutputPath: join(desk.root, 'private-review', `${job.parentJobId ?? job.jobId}.qav`),
+    reviewOutputPath: desk.reviewFile(job),
     ...(wantsMarkdown && { markdownOutputPath: join(outputDir, `${baseName}.md`) }),
     ...(originalOutputPath && { originalOutputPath }),
     ...(mayFallBackToPicture(job) && {

@@ -87,8 +87,8 @@ test('of the copies in the own folder of the user, a correction takes away those
   expect(view).not.toHaveProperty('sanitizedExports');
 });
 
-test('whoever opens a task learns where its copies lie, and what stands for others in the conversation', async () => {
-  const { desk, jobId, job, release, submit, sourcePaths } = await createReview();
+test('whoever opens a task learns where its copies lie, and what stands for others elsewhere', async () => {
+  const { desk, jobId, job, release, submit, sourcePaths, write } = await createReview();
   await release();
   const { sanitizedResult } = await submit();
   const { sanitizedExports, artifact, rounds } = await job();
@@ -105,6 +105,12 @@ test('whoever opens a task learns where its copies lie, and what stands for othe
   const other = { ...CALLER, sessionId: '2'.repeat(32) };
   const elsewhere = await startSecureReview(desk, other, { purpose: 'contract_review', sourcePaths });
   expect((await service.openTaskFromRenderer(elsewhere.jobId)).takenPseudonyms).toEqual([]);
+  const otherPaths = [await write('李四合同.docx', fileOf('李四合同.docx', '甲方代表：李四'))];
+  const another = await startSecureReview(desk, other, {
+    purpose: 'contract_review',
+    sourcePaths: otherPaths,
+  });
+  expect((await service.openTaskFromRenderer(another.jobId)).takenPseudonyms).toEqual(['【姓名001】']);
 });
 
 test('a correction that fails or breaks off leaves nothing of the copy before it', async () => {

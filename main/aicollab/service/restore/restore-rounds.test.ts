@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -122,16 +123,20 @@ test('a copy that was withdrawn doesn’t come back with the result that was mad
   });
 });
 
-test('whoever calls off a batch leaves nothing of it to read, and keeps what has come back', async () => {
+test('whoever calls off a batch learns of its copies, and leaves what has come back as it is', async () => {
   const { desk, jobId, job, release, submit } = await createReview({ files: ['甲.docx', '乙.docx'] });
   const [restored, other] = (await job()).childJobIds as [string, string];
   for (const id of [restored, other]) await release(id);
   await submit(restored);
   await markRestoreCompletedOnce(desk, restored, ROUND, { replacementCount: 1 });
-  await cancelOnce(desk, jobId);
-  const states = [await job(restored), await job(other)].map(({ state }) => state);
-  expect(states).toEqual(['round_completed', 'cancelled_by_user']);
-  expect(filesBelow(desk.exchangeFolder('.'))).toEqual([]);
+  const before = await job(restored);
+  const { documents } = await cancelOnce(desk, jobId);
+  expect(await job(restored)).toEqual(before);
+  expect((await job(other)).state).toBe('cancelled_by_user');
+  expect(existsSync(before.artifact!.exchangePath)).toBe(true);
+  expect(filesBelow(desk.exchangeFolder(other))).toEqual([]);
+  const { originalOutputPath: path } = (await job(other)).sanitizedExports!;
+  expect(documents?.[1]?.formerCopies).toContainEqual({ path, fate: 'kept' });
 });
 
 test('once a restored file exists, it can only be confirmed', async () => {
@@ -164,7 +169,7 @@ test('once a restored file exists, it can only be confirmed', async () => {
 });
 
 test('a failed restore can be tried again, with what was accepted and in another folder', async () => {
-  const { desk, folder, jobId, job, announced } = await answeredReview();
+  const { desk, folder, jobId, job, announced, archivedPath } = await answeredReview();
   await expect(markRestoreFailedOnce(desk, jobId)).rejects.toMatchObject({ code: 'RESTORE_NOT_APPROVED' });
   expect(await markRestoreFailedOnce(desk, jobId, ROUND)).toMatchObject({ status: 'restore_failed' });
   expect(await waitForRestoreCompletion(desk, CALLER, { jobId })).toMatchObject({
@@ -188,6 +193,9 @@ test('a failed restore can be tried again, with what was accepted and in another
   expect(await requestRestoreOnce(desk, CALLER, { jobId, roundId: ROUND })).toMatchObject({
     status: 'restoring',
   });
+  await markRestoreFailedOnce(desk, jobId, ROUND);
+  const again = await startLocalRestore(desk, CALLER, { sourcePath: archivedPath });
+  expect(again).toMatchObject({ jobId, status: 'restoring' });
   await markRestoreFailedOnce(desk, jobId, ROUND);
   await writeFile((await job()).rounds[0]!.restoreInputPath!, 'changed');
   await expect(retryRestoreOnce(desk, jobId, ROUND)).rejects.toMatchObject({ code: 'HASH_MISMATCH' });

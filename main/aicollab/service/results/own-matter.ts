@@ -7,6 +7,7 @@ import { isSameCaller } from '#main/aicollab/jobs/callers.ts';
 import type { AiCollabJob } from '#main/aicollab/jobs/job.ts';
 import { AiCollabError } from '#main/aicollab/jobs/job-error.ts';
 import { AI_COLLAB_VISUAL_EXTENSIONS, isVisualArtifact } from '#main/aicollab/jobs/job-views.ts';
+import { sourceIdentityOf } from '#main/service/export/output/output-receipts.ts';
 import { readDocumentText } from '#main/service/restore/document-text.ts';
 import { readFigures } from '#main/storage/pseudonym-tables/copy-notes.ts';
 import { ARTIFACT_ID } from '#shared/aicollab/job-ids.ts';
@@ -30,6 +31,12 @@ const ENDS_OF_YEAR = ['1-1', '12-31'];
 const CHANGES_OF_RATE = ['2019-8-20', '2020-8-20'];
 /** Whatever is written now has today's date, and the next hearing or deadline. */
 const AROUND_TODAY_MS = 31 * 24 * 3600 * 1000;
+
+/**
+ * So long an assistant may still quote what another conversation got. With more, the pseudonyms of each new document
+ * would get longer numbers, and its review a longer list.
+ */
+const AT_HAND_MS = 7 * 24 * 3600 * 1000;
 
 type Figures = ReadonlyMap<string, boolean>;
 
@@ -64,15 +71,17 @@ export async function assertOwnMatter(desk: JobDesk, job: AiCollabJob, resultPat
   for (const other of others) {
     const itsTokens = new Set(other.approvedTokens);
     const itsPeople = new Set(other.approvedTokens?.map(personOf));
-    // A review of the complaint quotes the dates of the answer. Without a pseudonym from there nobody is restored wrongly.
-    const isNamed = written.some((token) => itsPeople.has(personOf(token)));
-    const itsFigures = isNamed ? await figuresOf(desk, other) : undefined;
+    const shared = written.filter((token) => itsPeople.has(personOf(token)));
+    const itsFigures = figures.length * shared.length > 0 ? await figuresOf(desk, other) : undefined;
     const foreign = [
       ...tokens.filter((token) => itsTokens.has(token)),
       ...figures.filter((figure) => itsFigures?.get(figure)),
     ];
     const weight = foreign.reduce((sum, one) => sum + (PERSON.test(one) ? WEIGHT_OF_PERSON : 1), 0);
     if (weight < CLEAR) continue;
+    // A review of the complaint quotes the dates of the answer. Without a pseudonym that stands for somebody else there,
+    // nobody is restored wrongly.
+    if (await areSameInBoth(desk, [job, other], shared)) continue;
     throw new AiCollabError(
       'RESULT_NOT_AVAILABLE',
       `成果中有另一任务文档的内容（${foreign.slice(0, NAMED).join('、')}）。各任务的假名互不相通，混写会还原成错误的姓名和金额。请核对 job_id，或删去这些内容后重新提交。用户需要把这些文档写进同一份成果时，请调用 start_morvek_redaction，用 source_paths 把它们作为一批重新交付，再用该批次的 jobId 和 result_kind=derived_report 领取`,
@@ -80,26 +89,54 @@ export async function assertOwnMatter(desk: JobDesk, job: AiCollabJob, resultPat
   }
 }
 
+async function areSameInBoth(
+  desk: JobDesk,
+  jobs: readonly AiCollabJob[],
+  tokens: readonly string[],
+): Promise<boolean> {
+  const tables = jobs.map(({ mappingPath }) =>
+    desk.dependencies.readOriginals(mappingPath!).catch(() => ({})),
+  );
+  const [own, its] = (await Promise.all(tables)).map(
+    (originals) =>
+      new Map(
+        Object.entries(originals).map(([token, original]) => [
+          personOf(removeEntityTextSpaces(token)),
+          removeEntityTextSpaces(original),
+        ]),
+      ),
+  );
+  return tokens.map(personOf).every((person) => own!.has(person) && own!.get(person) === its!.get(person));
+}
+
+const isAtHand = ({ caller, updatedAt }: AiCollabJob, job: AiCollabJob): boolean =>
+  isSameCaller(caller, job.caller) || Date.now() - Date.parse(updatedAt) < AT_HAND_MS;
+
 /** The same pseudonym for somebody else would put him into a result that is handed in under the wrong job. */
 export async function takenPseudonyms(desk: JobDesk, job: AiCollabJob): Promise<string[]> {
   const batchOf = ({ jobId, parentJobId = jobId }: AiCollabJob) => parentJobId;
+  const sources = new Set(job.requestedSourcePaths?.map(sourceIdentityOf));
+  // A new conversation about the same document may go on with a text from the one before. A batch has no source itself.
+  const isNews = ({ sourceIdentity }: AiCollabJob) => sourceIdentity && !sources.has(sourceIdentity);
   const others = (await desk.store.listForRenderer()).filter(
-    (other) => isSameCaller(other.caller, job.caller) && batchOf(other) !== batchOf(job),
+    (other) =>
+      batchOf(other) !== batchOf(job) &&
+      (isSameCaller(other.caller, job.caller) || (isAtHand(other, job) && isNews(other))),
   );
   return [...new Set(others.flatMap(({ approvedTokens = [] }) => approvedTokens))];
 }
 
-/** Those that the same conversation got under another table. */
+/** Those that assistants got under another table. */
 async function otherCopies(desk: JobDesk, job: AiCollabJob): Promise<AiCollabJob[]> {
   if (!job.mappingPath) return [];
   return (await desk.store.listForRenderer()).filter(
-    ({ caller, artifact, mappingPath, sourceIdentity }) =>
-      artifact &&
-      mappingPath &&
-      mappingPath !== job.mappingPath &&
-      isSameCaller(caller, job.caller) &&
+    (other) =>
+      other.artifact &&
+      other.mappingPath &&
+      other.mappingPath !== job.mappingPath &&
+      isAtHand(other, job) &&
       // The same document, handed over once more.
-      (sourceIdentity === undefined || sourceIdentity !== job.sourceIdentity),
+      (other.sourceIdentity === undefined || other.sourceIdentity !== job.sourceIdentity),
   );
 }
 

@@ -135,7 +135,7 @@ const LOAN =
 const SALE =
   '原告【王某】，电话【联系001】。2022年8月3日，被告【李某】购买钢材，货款【金额001】，2022年9月15日交货，运费12,743元，定金1000元，逾期自2020年8月20日起计息，至2024年12月31日止，见【附件003】。';
 
-/** Two matters in one conversation, each with its own table. */
+/** Two matters, each with its own table. One party is the same person in both. */
 async function twoMatters(options: Parameters<typeof createReview>[0] = {}) {
   const tokens = [...new Set([LOAN, SALE].flatMap((text) => text.match(/【.+?】/g)!))];
   const files = ['借款.docx', '买卖.docx'];
@@ -144,6 +144,8 @@ async function twoMatters(options: Parameters<typeof createReview>[0] = {}) {
   const tables: Record<string, string> = { '/假名表/1.zir': LOAN, '/假名表/2.zir': SALE };
   review.desk.dependencies.readApprovedTokens = async (path) =>
     tokens.filter((token) => tables[path]!.includes(token));
+  review.desk.dependencies.readOriginals = async (path) =>
+    Object.fromEntries(tokens.map((token) => [token, token === '【李某】' ? '李小明' : token + path]));
   const [loan, sale] = (await review.job()).childJobIds as [string, string];
   await review.release(loan, LOAN, { mappingPath: '/假名表/1.zir' });
   await review.release(sale, SALE, { mappingPath: '/假名表/2.zir' });
@@ -163,6 +165,11 @@ test.each([
     'a review that quotes dates and sums of the answer to the complaint',
     'docx',
     '【张某】应说明对方所称2022年8月3日、2022年9月15日的付款，以及12,743元运费。',
+  ],
+  [
+    'a review that quotes them and names a party of both',
+    'docx',
+    '【李某】所称2022年8月3日、2022年9月15日的付款，以及12,743元运费，与【张某】无关。',
   ],
 ])('%s is taken', async (_, outputFormat, text) => {
   const { desk, loan, answer } = await twoMatters();
@@ -187,6 +194,20 @@ test.each([
   // Nor does the assistant find it in its slot.
   expect(await readFile(slot.slotPath, 'utf8')).toBe('');
   expect((await job(loan)).state).toBe('analyzing_by_ai');
+});
+
+test('what another conversation got of late is no less foreign', async () => {
+  const { desk, loan, job, answer, jobId } = await twoMatters();
+  const [, sale] = (await job(jobId)).childJobIds!;
+  const elsewhere = { ...(await job(sale)), caller: { ...CALLER, sessionId: '2'.repeat(32) } };
+  await desk.store.update(elsewhere);
+  const slot = await answer(loan, '参照【王某】的合同，货款【金额001】。');
+  await expect(submitResultOnce(desk, CALLER, slot)).rejects.toMatchObject({ code: 'RESULT_NOT_AVAILABLE' });
+  await desk.store.update({
+    ...elsewhere,
+    updatedAt: new Date(Date.now() - 30 * 24 * 3600 * 1000).toISOString(),
+  });
+  expect(await submitResultOnce(desk, CALLER, slot)).toMatchObject({ status: 'restoring' });
 });
 
 test('an analysis may speak of two matters, as long as nobody asks for the names', async () => {

@@ -10,7 +10,7 @@ import { replaceFileAtomically } from '#main/base/atomic-file.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { hasImportedFile } from '#main/office/reading/main-part.ts';
 import type { AiCollabCaller } from '#shared/aicollab/adapters.ts';
-import type { AiCollabJobState } from '#shared/aicollab/job-states.ts';
+import { type AiCollabJobState, STATES_WITH_RESULT } from '#shared/aicollab/job-states.ts';
 import type { AiCollabJobView, AiResultFormat, AiResultValidation } from '#shared/aicollab/job-view.ts';
 import { codeOf } from '#shared/errors.ts';
 import { type Fields, fieldsOf, isOneOf } from '#shared/unknown-values.ts';
@@ -39,14 +39,6 @@ export interface ResultSubmission extends AiResultValidation {
 
 const TEXT_ELSEWHERE =
   '结果文件嵌有尚未并入正文的外部内容（altChunk），无法检查和还原。请把全部内容直接写入正文，重新生成 DOCX 后提交';
-const ACCEPTED_STATES = [
-  'completed',
-  'validating_ai_result',
-  'waiting_for_restore_approval',
-  'restoring',
-  'restore_failed',
-  'round_completed',
-] as const;
 const WITHDRAWN_STATES = ['waiting_for_human_review', 'failed', 'cancelled_by_user'] as const;
 
 /** What is to be done once a result was accepted. */
@@ -125,7 +117,7 @@ export async function submitResultOnce(
 function wasAccepted(job: AiCollabJob, round: AiCollabRound): boolean {
   const { validation, submittedSha256, sanitizedOutputPath } = round;
   return Boolean(
-    validation?.valid && submittedSha256 && sanitizedOutputPath && isOneOf(job.state, ACCEPTED_STATES),
+    validation?.valid && submittedSha256 && sanitizedOutputPath && isOneOf(job.state, STATES_WITH_RESULT),
   );
 }
 

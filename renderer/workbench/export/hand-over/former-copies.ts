@@ -49,6 +49,12 @@ export const useFormerCopies = defineStore('workbench-former-copies', () => {
     for (const document of corrected) if (isWithAssistant(document)) await withdraw(document);
   }
 
+  /** What was made of the whole batch holds each of them. */
+  const outdatedIn = (job: AiCollabJobView, corrected: readonly AiCollabJobView[]): AiCollabJobView[] => {
+    const outdated = new Set([job, ...corrected].map(({ jobId }) => jobId));
+    return [job, ...(job.documents ?? [])].filter(({ jobId }) => outdated.has(jobId));
+  };
+
   /** While an assistant works on these documents, its copies stay as they were when the user exports for himself. */
   async function noteDelivered(items: readonly BatchItem[]): Promise<void> {
     const { listPending, openTask } = pelno().aiCollab;
@@ -62,9 +68,7 @@ export const useFormerCopies = defineStore('workbench-former-copies', () => {
       if (hasReturned(job)) await withdrawAll(corrected);
       const answer = await openTask({ jobId: job.jobId }).catch(() => null);
       if (!answer?.success) continue;
-      // What was made of the whole batch holds each of them.
-      const outdated = new Set([job, ...corrected].map(({ jobId }) => jobId));
-      [answer.job, ...(answer.job.documents ?? [])].filter(({ jobId }) => outdated.has(jobId)).forEach(note);
+      outdatedIn(answer.job, corrected).forEach(note);
     }
   }
 
@@ -103,5 +107,24 @@ export const useFormerCopies = defineStore('workbench-former-copies', () => {
     if (!opened?.success) showToast('未能打开目录，请在文件管理器中查看', 'warning');
   }
 
-  return { note, withdraw, withdrawAll, noteDelivered, areSomeRemoved, tellOfTheRest };
+  /** `job` as it is since. A document that was answered before keeps its copy, unless it holds what was corrected. */
+  async function tellOfCalledOff(job: AiCollabJobView, corrected: readonly AiCollabJobView[]): Promise<void> {
+    if (corrected.length === 0) return;
+    const isCalledOff = ({ status }: AiCollabJobView) => status === 'cancelled_by_user';
+    const outdated = outdatedIn(job, corrected);
+    outdated.filter(isCalledOff).forEach(note);
+    await withdrawAll(outdated.filter((document) => !isCalledOff(document)));
+    await tellOfTheRest();
+  }
+
+  return {
+    note,
+    withdraw,
+    withdrawAll,
+    correctedIn,
+    tellOfCalledOff,
+    noteDelivered,
+    areSomeRemoved,
+    tellOfTheRest,
+  };
 });

@@ -15,7 +15,7 @@ import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { hasReturned, useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
-import { useSnapshot } from '#renderer/workbench/review-file/snapshot.ts';
+import { useSaving } from '#renderer/workbench/review-file/saving.ts';
 import { isFuzzedAmount } from '#shared/entities/pseudonym-marks.ts';
 import { codedError } from '#shared/errors.ts';
 import { type ExportNotice, leavesReadableText } from '../result/export-notices.ts';
@@ -151,9 +151,8 @@ async function deliveryOf(
 
 /** After an automatic run the review is the only place where the user can see what has left. */
 async function saveReviewFile(path: string): Promise<void> {
-  const workspace = useWorkspaceStore();
-  if ((await useSnapshot().buildActiveWorkspaceSnapshot()) && (await workspace.saveTo(path))) return;
-  throw new Error(workspace.lastError?.message || 'QAV 审查工程保存失败，尚未交付 AI');
+  if (await useSaving().saveWithJob(path)) return;
+  throw new Error(useWorkspaceStore().lastError?.message || 'QAV 审查工程保存失败，尚未交付 AI');
 }
 
 async function release({ document, written, ...delivery }: Delivery): Promise<void> {
