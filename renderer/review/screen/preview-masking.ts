@@ -28,7 +28,7 @@ export type PreviewMaskingEmit = PseudonymScreen['emit'] &
   ((name: 'pv-merge', keys: string[], token: string) => void) &
   ((name: 'review-view-change') => void);
 
-interface Needs extends Pick<PseudonymScreen, 'entities' | 'replacesByText'> {
+interface Needs extends Pick<PseudonymScreen, 'entities' | 'replacesByText' | 'paintsMasks'> {
   steps: Pick<StepRecorder, 'noteSettings'>;
   /** What else changes the export of this kind of document, by name. */
   exportSettings: Readonly<Record<string, Ref<unknown>>>;
@@ -39,7 +39,7 @@ interface Needs extends Pick<PseudonymScreen, 'entities' | 'replacesByText'> {
 export function usePreviewMasking(
   props: ReviewViewProps & { documentText?: string },
   emit: PreviewMaskingEmit,
-  { entities, masked, notice, exportSettings, steps, replacesByText }: Needs,
+  { entities, masked, notice, exportSettings, steps, replacesByText, paintsMasks }: Needs,
 ) {
   const profiles = useProfilesStore();
   const isPreviewMode = ref(false);
@@ -73,6 +73,7 @@ export function usePreviewMasking(
     amountDisplay: () => amountDisplayOf(profiles.inForce),
     isNamePart,
     replacesByText,
+    paintsMasks,
   });
 
   const settings: Readonly<Record<string, Ref<unknown>>> = {

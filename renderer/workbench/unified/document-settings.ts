@@ -11,7 +11,7 @@ import {
   completePseudonymEntry,
   type PseudonymEntry,
 } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
-import { textActionOf, withInheritedTokens } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
+import { entryActionOf, withInheritedTokens } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
 import { reservedTokensOf } from '#renderer/review/model/pseudonyms/reserved-tokens.ts';
 import {
   createPseudonymBatchState,
@@ -104,7 +104,9 @@ function ownEntriesOf(
     inheritedPseudonymRegistry.apply(own, byKey(earlier), reserved),
   );
   return [...entries.values()].map((entry) =>
-    draft.pseudonymStyle === 'selective' ? { ...entry, action: textActionOf(entry, actions) } : entry,
+    draft.pseudonymStyle === 'selective'
+      ? { ...entry, action: entryActionOf(entry, actions, kind.paintsMasks) }
+      : entry,
   );
 }
 

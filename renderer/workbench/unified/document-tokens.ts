@@ -5,7 +5,7 @@ import type { AmountDisplay } from '#renderer/review/model/amounts/render-amount
 import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { subjectKeyOf } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
-import { textActionOf } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
+import { entryActionOf } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
 import { innerTextOf } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
 import { isPicture, pseudonymKeyOf } from '#renderer/views/sheet-review/draft/marks.ts';
@@ -73,6 +73,7 @@ const showsSame = (a: StoredPseudonymEntry | undefined, b: StoredPseudonymEntry)
 export function withProjectTokens<Draft extends FindingsDraft>(
   draft: Draft,
   tokens: readonly PseudonymEntry[],
+  paintsMasks: boolean,
 ): Draft {
   const known = new Map(draft.pseudonymEntries.map((entry) => [entry.key, entry]));
   const entries = tokens.map((token) => {
@@ -81,7 +82,7 @@ export function withProjectTokens<Draft extends FindingsDraft>(
     const entry =
       action || legacyChoices !== token.legacyChoices ? { ...token, action, legacyChoices } : token;
     return draft.pseudonymStyle === 'selective'
-      ? { ...entry, action: textActionOf(entry, draft.pseudonymTypeActions) }
+      ? { ...entry, action: entryActionOf(entry, draft.pseudonymTypeActions, paintsMasks) }
       : entry;
   });
   return entries.every((entry) => showsSame(known.get(entry.key), entry))

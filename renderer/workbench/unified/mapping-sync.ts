@@ -18,6 +18,7 @@ import { showToast } from '../documents/notices.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
+import { textKindOf } from '../kinds/document-kinds.ts';
 import { projectDocumentOf, withProjectTokens, withProjectTokensInCells } from './document-tokens.ts';
 import { createSyncCoordinator, type SyncRequest, type SyncWork } from './sync-coordinator.ts';
 
@@ -99,6 +100,9 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     return project.buildPseudonymEntriesForFile(item.id, entities, context);
   };
 
+  const withTokens = <Draft extends FindingsDraft>(item: BatchItem, draft: Draft): Draft =>
+    withProjectTokens(draft, tokensFor(item), textKindOf(item).export.paintsMasks);
+
   /** Tells the project which of the user's tokens the document uses. */
   function applyUnifiedDocumentStyle<Draft extends FindingsDraft>(item: BatchItem, draft: Draft): Draft {
     if (!draft.enablePseudonymization) return draft;
@@ -106,7 +110,7 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
     const used = draft.pseudonymEntries.filter(({ action }) => !isSelective || action === 'pseudonym');
     const keys = used.map(({ key }) => key);
     const isChanged = project.setDocumentPseudonymStyle(item.id, draft.pseudonymStyle, keys);
-    return isChanged ? withProjectTokens(draft, tokensFor(item)) : draft;
+    return isChanged ? withTokens(item, draft) : draft;
   }
 
   /** Its own change of a document is no news. */
@@ -121,7 +125,7 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   function syncTextIntoUnifiedMapping(item: BatchItem): void {
     rewrite(item, () =>
       activeReview.editFindings(item, (draft) =>
-        applyUnifiedDocumentStyle(item, withProjectTokens(inChosenMode(draft), tokensFor(item))),
+        applyUnifiedDocumentStyle(item, withTokens(item, inChosenMode(draft))),
       ),
     );
   }

@@ -97,6 +97,20 @@ it('covers the marks of a watermark that were not read', async () => {
   expect(added).toHaveLength(unread.length + 12);
 });
 
+it('covers the whole height of a name of which a level mask hides only two thirds', async () => {
+  const [x, y] = grid[12];
+  const bbox: [number, number][] = [
+    [x - 5, y + 10],
+    [x + 85, y + 10],
+    [x + 85, y + 60],
+    [x - 5, y + 60],
+  ];
+  const read = grid.toSpliced(12, 1).map(([left, top]) => slanting(NAMES[0], left, top));
+  const added = await marksBeside([...read, { text: NAMES[0], confidence: 1, bbox }], NAMES);
+  const boxes = added.flatMap(({ meta }) => meta.bboxes ?? [meta.bbox!]);
+  expect(boxes.filter((box) => Math.abs(box.x - x) < 8 && Math.abs(box.y - y) < 8)).toHaveLength(1);
+});
+
 it('covers the telephone number beside the name too', async () => {
   const unread = [6, 12, 18];
   const wide = grid.map(([x, y]) => [2 * x, y] as const);

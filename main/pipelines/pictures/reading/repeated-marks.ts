@@ -18,8 +18,8 @@ const EVEN_SHARE = 0.85;
 const ALL_OVER = 0.5;
 /** So many times as long as wide is a screenshot. */
 const LONG = 2;
-/** Of a box. */
-const COVERED = 0.6;
+/** Of a box. A short piece of a slanting line is often read as a level one, whose mask leaves a part of the name's height. */
+const COVERED = 0.75;
 /** In squares of the tolerance: between smaller steps anything would fit. */
 const LEAST_CELL = 25;
 

@@ -412,6 +412,18 @@ describe('the entries of a review', () => {
   });
 });
 
+test.each([
+  [true, ''],
+  [false, '【张某1】'],
+])('masks without a text are painted over pages (%s), and are pseudonyms in a text', (paintsMasks, shown) => {
+  const review = reviewOf('{n张三}欠款', { paintsMasks });
+  review.pseudonymTypeActions.value = { name_cn: 'mask' };
+  review.previewRuleMode.value = 'selective-pseudo';
+  expect(review.shown()).toBe(shown);
+  review.recomputePseudonymEntries({ restoreSaved: true });
+  expect(review.shown()).toBe(shown);
+});
+
 test('who keeps a token that shows a name is asked once, for the document and for the project', async () => {
   const open = vi.fn(async () => true);
   const ask = () => mayShowToken('张三丰', ['name_cn:张三'], { open });

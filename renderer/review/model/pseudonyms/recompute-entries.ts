@@ -35,6 +35,7 @@ export interface RecomputeOptions extends EntryOptions {
   restoreSaved: boolean;
   /** Only in the mixed style. */
   typeActions?: TypeActions;
+  paintsMasks?: boolean;
   definedIn: OrgAliasResolver;
   inheritedKeyOf(key: string): string;
 }
@@ -43,11 +44,16 @@ const priorityOf = (group: KeyGroup) => typePriorityOf(pseudonymEntryTypeOf(grou
 /** A finding without a place in the text comes last. */
 const placeOf = ({ startOffset }: ReviewEntity) => (startOffset >= 0 ? startOffset : Number.MAX_SAFE_INTEGER);
 
-/** Text can't be painted over, so "mask" is no action here. */
-export function textActionOf(entry: PseudonymEntry, typeActions: TypeActions): PseudonymTypeAction {
-  if (entry.action && entry.action !== 'mask') return entry.action;
-  const action = typeActionOf(typeActions, entry.entityType);
-  return action === 'mask' ? 'pseudonym' : action;
+/** Text can't be painted over, so "mask" is no action there. */
+export function entryActionOf(
+  { action, entityType }: Pick<PseudonymEntry, 'action' | 'entityType'>,
+  typeActions: TypeActions,
+  paintsMasks = false,
+): PseudonymTypeAction {
+  const isPossible = (each?: PseudonymTypeAction) => paintsMasks || each !== 'mask';
+  if (action && isPossible(action)) return action;
+  const ofType = typeActionOf(typeActions, entityType);
+  return isPossible(ofType) ? ofType : 'pseudonym';
 }
 
 /** A choice that the user made for a short name holds for the full name that it turns out to have. */
@@ -119,7 +125,7 @@ export function recomputeEntries(
   previous: PseudonymEntryMap,
   options: RecomputeOptions,
 ): Map<string, PseudonymEntry> {
-  const { restoreSaved, typeActions, definedIn, inheritedKeyOf, issued = [] } = options;
+  const { restoreSaved, typeActions, paintsMasks, definedIn, inheritedKeyOf, issued = [] } = options;
   const live = entities.filter(takesPseudonym).sort((a, b) => placeOf(a) - placeOf(b));
   const sharedKeys = sharedKeysOf(live, definedIn);
   const groups = groupByEntryKey(live, (key) => {
@@ -179,9 +185,9 @@ export function recomputeEntries(
       if (keepsValue && earlier.currentValue) entry.currentValue = earlier.currentValue;
       entry.locked = !!earlier.locked;
       if (earlier.canonicalKey && earlier.locked) entry.canonicalKey = earlier.canonicalKey;
-      if (earlier.action && earlier.action !== 'mask') entry.action = earlier.action;
+      if (earlier.action && (paintsMasks || earlier.action !== 'mask')) entry.action = earlier.action;
     }
-    if (typeActions) entry.action = textActionOf(entry, typeActions);
+    if (typeActions) entry.action = entryActionOf(entry, typeActions, paintsMasks);
     for (const each of [key, ...aliases]) entries.set(each, entry);
   }
   // The user's choices wait for a finding that comes back.

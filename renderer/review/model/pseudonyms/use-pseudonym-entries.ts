@@ -43,7 +43,7 @@ import {
   type PseudonymEntryPatch,
 } from './pseudonym-entry.ts';
 import { mayShowToken } from './readable-token.ts';
-import { recomputeEntries, recountEntries, textActionOf, withInheritedTokens } from './recompute-entries.ts';
+import { entryActionOf, recomputeEntries, recountEntries, withInheritedTokens } from './recompute-entries.ts';
 import { reservedTokensOf } from './reserved-tokens.ts';
 import { PreviewSignature, reviewedEntityState } from './review-signature.ts';
 
@@ -86,6 +86,8 @@ export interface PseudonymScreen {
   isNamePart: Readonly<Ref<NamePartTest>>;
   /** One text has one replacement, wherever it stands. */
   replacesByText?(): boolean;
+  /** Of pages, where a finding may also leave without any text in its place. */
+  paintsMasks?: boolean;
 }
 
 export function usePseudonymEntries(screen: PseudonymScreen) {
@@ -126,12 +128,16 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     ),
   );
 
+  const actionOf = (entry: PseudonymEntry) =>
+    entryActionOf(entry, pseudonymTypeActions.value, screen.paintsMasks);
+
   function recomputePseudonymEntries({ restoreSaved = false } = {}): void {
     const previous = pseudonymEntries.value;
     const issued = screen.issued?.();
     const entries = recomputeEntries(entities.value, previous, {
       restoreSaved,
       typeActions: isSelective.value ? pseudonymTypeActions.value : undefined,
+      paintsMasks: screen.paintsMasks,
       definedIn: aliasResolver.value,
       inheritedKeyOf: (key) => session.canonicalKey(key),
       materialRoute: screen.materialRoute?.() || 'general',
@@ -251,10 +257,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
     pseudonymStyle.value = 'selective';
     exportMaskingMode.value = 'full';
     catchUp();
-    const actions = pseudonymTypeActions.value;
-    change(
-      mapEntries(pseudonymEntries.value, (entry) => ({ ...entry, action: textActionOf(entry, actions) })),
-    );
+    change(mapEntries(pseudonymEntries.value, (entry) => ({ ...entry, action: actionOf(entry) })));
   }
 
   const previewRuleMode = computed<PreviewRuleMode>({
@@ -299,9 +302,7 @@ export function usePseudonymEntries(screen: PseudonymScreen) {
   function ensurePseudonymReviewApproval(): boolean {
     if (!enablePseudonymization.value) return true;
     const written = [...pseudonymEntries.value.values()].filter(
-      (entry) =>
-        entry.occurrences !== 0 &&
-        (!isSelective.value || textActionOf(entry, pseudonymTypeActions.value) === 'pseudonym'),
+      (entry) => entry.occurrences !== 0 && (!isSelective.value || actionOf(entry) === 'pseudonym'),
     );
     try {
       assertNoPseudonymMigrationNeeded(written);

@@ -1,10 +1,6 @@
-import { normalizeRegionAmount } from '#shared/pdf/region-amount-rules.ts';
-
 const NUMERAL = /^[0-9０-９一二三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬億两兩点點]$/;
 /** The comma of 1,000 and the point of 1.5 */
 const DIGIT_SEPARATOR = /^[.,，．]$/;
-
-export const normalizeAmountText = normalizeRegionAmount;
 
 const isNumeralChar = (character = ''): boolean => NUMERAL.test(character);
 

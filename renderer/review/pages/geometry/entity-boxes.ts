@@ -100,19 +100,23 @@ function cutOff(before: PageBox, { x, y, width, height }: PageBox): PageBox[] {
   return sides.flatMap((side) => intersectBoxes(before, { ...before, ...side }) ?? []);
 }
 
+/** A place that a moved box still touches was only measured better. */
+const isOn = (boxes: readonly PageBox[]) => (before: PageBox) =>
+  boxes.some((box) => box.pageNumber === before.pageNumber && intersectionOf(box, before));
+
 /**
- * Where the finding stood before the user took its boxes away, or drew their sides in. A place that a moved box still
- * touches was only measured better, and one that it passed on its way has texts of its own.
+ * Where the finding stood before the user took its boxes away, or drew their sides in. A place that a box passed on its
+ * way has texts of its own.
  */
 export function leftBoxesOf(entity: ReviewEntity): PageBox[] {
   const current = storedBoxesOf(entity);
-  return (entity.meta.movedFrom ?? []).flatMap((before, at) => {
-    const isTouched = current.some(
-      (box) => box.pageNumber === before.pageNumber && intersectionOf(box, before),
-    );
-    return isTouched ? cutOff(before, current[at]) : before;
-  });
+  return (entity.meta.movedFrom ?? []).flatMap((before, at) =>
+    isOn(current)(before) ? cutOff(before, current[at]) : before,
+  );
 }
+
+export const isMovedOff = (entity: ReviewEntity): boolean =>
+  !(entity.meta.movedFrom ?? []).every(isOn(storedBoxesOf(entity)));
 
 /** As the export takes them: without the findings that have no certain place. */
 function normalizePdfEntityBBoxes<Entity extends IncomingEntity>(

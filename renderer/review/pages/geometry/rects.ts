@@ -9,10 +9,6 @@ import {
 } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect, Size } from '#shared/geometry/boxes.ts';
 
-export function isMostlySameRect(a: Rect, b: Rect): boolean {
-  return intersectionArea(a, b) / Math.max(areaOf(a), areaOf(b), 1e-12) >= 0.8;
-}
-
 export function overlapsSmallerArea(a: PageBox, b: PageBox): boolean {
   const common = intersectionArea(a, b);
   return a.pageNumber === b.pageNumber && common > 0 && common / Math.min(areaOf(a), areaOf(b)) >= 0.35;

@@ -333,20 +333,52 @@ test('a box goes to the same place of every page that fits and is not masked the
   expect(listed()).toEqual(before);
 });
 
+const amount = (text: string, y: number, precise = true, width = 60): RegionAmountCandidate => ({
+  key: text,
+  text,
+  bbox: { x: 100, y, width, height: 20 },
+  confidence: 1,
+  source: 'crop',
+  precise,
+});
+
+test('a framed column gets its new amounts, framed again those that were deleted', async () => {
+  const { tools, pane, findings, page, listed } = open([
+    finding('80,000.00元', box(1, 100), 'contract_amount'),
+    finding('500.00元', box(1, 200), 'contract_amount'),
+    finding('1,000', box(1, 300, 30), 'contract_amount'),
+  ]);
+  findings.remove([findings.entities.value[0].id]);
+  async function frames(): Promise<void> {
+    tools.startRegionAmounts();
+    tools.onBoxDrawn(drawn(1, 100));
+    void tools.amounts.recognize();
+    const candidates = [
+      amount('80,000.00', 100, true, 49),
+      amount('80,000.00元', 100),
+      amount('500.00', 200, true, 49),
+      amount('1,000,000', 300),
+      amount('万元', 400, false),
+    ];
+    const result = { pageNumber: 1, pageWidth: 600, pageHeight: 800, candidates, usedCropOcr: true };
+    (await page.next('pdf-review:region-amounts')).answer({ success: true, result });
+    await expect.poll(() => tools.amounts.phase.value).toBe('done');
+  }
+  await frames();
+  expect(pane.notice.value).toBe('已添加 1 处敏感信息；已删除的 1 处金额仍可读，再次框选即可补录');
+  const masked = ['1,000,000 1:300', '500.00元 1:200'];
+  expect(listed()).toEqual(masked);
+  await frames();
+  expect(pane.notice.value).toBe('已添加 1 处敏感信息');
+  expect(listed()).toEqual([...masked, '80,000.00元 1:100']);
+});
+
 test('amounts of a region: deleted ones come back alone, each gets its whole box, a retry shares the undo', async () => {
   const { tools, findings, page, listed } = open([
     finding('100元', box(1, 100), 'contract_amount'),
     finding('章', box(1, 200, 20), 'seal'),
   ]);
   findings.remove([findings.entities.value[0].id]);
-  const candidate = (text: string, y: number, precise = true): RegionAmountCandidate => ({
-    key: text,
-    text,
-    bbox: { x: 100, y, width: 60, height: 20 },
-    confidence: 1,
-    source: 'crop',
-    precise,
-  });
   async function answers(...candidates: RegionAmountCandidate[]): Promise<void> {
     const result = { pageNumber: 1, pageWidth: 600, pageHeight: 800, candidates, usedCropOcr: true };
     (await page.next('pdf-review:region-amounts')).answer({ success: true, result });
@@ -356,8 +388,8 @@ test('amounts of a region: deleted ones come back alone, each gets its whole box
   tools.onBoxDrawn(drawn(1, 100));
   void tools.amounts.recognize();
   (await page.next('pdf-review:region-amounts')).answer({ success: false, code: 'SOURCE_UNAVAILABLE' });
-  const [deleted, other] = [candidate('100元', 100), candidate('200元', 200)];
-  await answers(deleted, other, candidate('300元', 300, false));
+  const [deleted, other] = [amount('100元', 100), amount('200元', 200)];
+  await answers(deleted, other, amount('300元', 300, false));
   expect(page.calls('pdf-review:region-amounts').map(({ pdfBuffer }) => !!pdfBuffer)).toEqual([false, true]);
   expect(tools.amounts.failure.value).toEqual({ code: 'TEXT_UNLOCATED', retried: false });
   expect(findings.entities.value.at(-1)?.meta.bboxes).toMatchObject([{ x: 100, width: 60 }]);

@@ -32,6 +32,7 @@ export function usePageMasking(
       deletedPageNumbers: pages.deletedPageNumbers,
     },
     steps,
+    paintsMasks: true,
   });
   const { isPreviewMode, hasVisitedPreview, enablePseudonymization, pseudonyms } = shared;
 

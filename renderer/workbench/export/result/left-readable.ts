@@ -1,6 +1,8 @@
 // How much the user has decided to leave readable: a number, never the texts.
 
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { onKeptPages } from '#renderer/review/pages/findings/masked-entities.ts';
+import { isMovedOff } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import { marksBeside } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
   type BatchItem,
@@ -8,10 +10,11 @@ import {
   pageDraftOf,
   sheetDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
+import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { freeParts } from '#shared/free-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { doAtOnce } from '#shared/long-work.ts';
-import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
+import { isRejectedEntity, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { useReadableTexts } from '../settings/readable-texts.ts';
 import type { ExportNotice } from './export-notices.ts';
 
@@ -22,7 +25,11 @@ interface Place {
   end: number;
 }
 
-function placesOf(item: BatchItem): Place[] {
+/** Where the user drew a region without a text, there may have been none before he moved it. */
+const leavesText = (entity: ReviewEntity) =>
+  isMovedOff(entity) && !(hasOnlyLabel(entity) && isUserAddedEntity(entity));
+
+function placesOf(item: BatchItem, isPainted: boolean): Place[] {
   const sheet = sheetDraftOf(item);
   if (sheet) {
     const left = sheet.entities.filter(({ deleted }) => deleted);
@@ -36,17 +43,20 @@ function placesOf(item: BatchItem): Place[] {
   const entities = findingsDraftOf(item)?.entities ?? [];
   const leaving = onKeptPages(entities, pageDraftOf(item)?.deletedPageNumbers ?? []);
   return leaving.map((entity) => ({
-    isLeft: isRejectedEntity(entity),
+    isLeft: isRejectedEntity(entity) || (isPainted && leavesText(entity)),
     cell: '',
     start: entity.startOffset,
     end: entity.endOffset,
   }));
 }
 
-/** A mark that was deleted in favour of another one over the same text leaves nothing readable. */
-export function countLeftReadable(item: BatchItem): number {
+/**
+ * A mark that was deleted in favour of another one over the same text leaves nothing readable.
+ * @param isPainted Masks are painted where the marks are. In a text they are written wherever the text stands.
+ */
+export function countLeftReadable(item: BatchItem, isPainted = false): number {
   let count = sheetDraftOf(item) ? useReadableTexts().countConsented(item.id) : 0;
-  for (const places of groupBy(placesOf(item), ({ cell }) => cell).values()) {
+  for (const places of groupBy(placesOf(item, isPainted), ({ cell }) => cell).values()) {
     const left = places.filter(({ isLeft }) => isLeft);
     if (left.length === 0) continue;
     const masked = new Uint8Array(Math.max(0, ...left.map(({ end }) => end)));
@@ -66,6 +76,6 @@ export function countLeftReadable(item: BatchItem): number {
 
 export function leftReadableNoticesOf(count: number): ExportNotice[] {
   if (count === 0) return [];
-  const text = '审查时删除了这些标记，或在导出前选择保留。它们在导出文件中仍可读到。';
+  const text = '审查时删除或移开了这些标记，或在导出前选择保留。它们在导出文件中仍可读到。';
   return [{ tone: 'info', title: `${count} 处按您的选择保留原文`, text }];
 }

@@ -177,7 +177,7 @@ function exportedRowOf(
   copy?: CopyFormat,
 ): ExportedDocument {
   const { uncheckedImages, unmaskedFindings, markdownReport } = result;
-  const leftReadable = countLeftReadable(item);
+  const leftReadable = countLeftReadable(item, plan.paintsMasks);
   return {
     id: item.id,
     fileName: nameOf(item),

@@ -4,6 +4,7 @@ import { fromImageCanonicalText } from '#main/canonical/sidecar/from-image.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { OcrDataCache } from '#main/ocr/pages/ocr-data-cache.ts';
 import { searchPages } from '#main/service/review/image-review.ts';
+import { applyOcrTextCorrection } from '#renderer/review/model/entities/ocr-correction.ts';
 import { unmarkedPlacesOf } from '#renderer/views/document-review/findings/unmarked-places.ts';
 import { manualMark } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
@@ -304,4 +305,27 @@ test('a place of a PDF file counts once, however its text is written elsewhere',
   const item = add('附件.pdf', 'pdf', { documentText: `${text}\n137 6655 4433` });
   const found = await findReadableTexts([item]);
   expect(found.map(({ places }) => places.length)).toEqual([1]);
+});
+
+test('a place stays covered when the user corrects what was read there', async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const finding = { type: 'name_cn', original: '宋知礼', masked: '*', confidence: 0.9, meta: {} };
+  add('起诉状.docx', 'docx', { documentText: '宋知礼' }, [{ ...finding, position: { start: 0, end: 3 } }]);
+  const start = TEXT.indexOf('宋知礼');
+  const [{ boxes }] = placesOf('宋知礼');
+  const meta = { bbox: boxes[0], bboxCoordinateSpace: 'pdf-page-top' };
+  const placed = { ...finding, position: { start, end: start + 3 }, pageNumber: 1, meta };
+  const item = add('附件.pdf', 'pdf', { documentText: TEXT }, [placed]);
+  const findOpen = async () => (await findReadableTexts([item])).map(({ text }) => text);
+  const before = await findOpen();
+  expect(before).not.toContain('宋知礼');
+  const correction = { recognizedText: '宋知礼', correctedText: '宋知理', targetType: 'name_cn' };
+  useActiveReview().editFindings(item, (draft) => ({
+    ...draft,
+    entities: draft.entities.map((entity) =>
+      applyOcrTextCorrection(entity, { ...correction, source: 'highlight-context-menu' }),
+    ),
+  }));
+  expect(await findOpen()).toEqual(before);
 });

@@ -1,10 +1,10 @@
 // Which of the amounts that were read in a region become findings.
 import type { RegionAmountResult } from '#bridge/contract/pdf-review.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
-import { normalizeAmountText } from '#renderer/review/pages/geometry/amount-text.ts';
 import { sourceBoxesOf } from '#renderer/review/pages/geometry/duplicates.ts';
 import { isApproximateFallbackBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
-import { isMostlySameRect } from '#renderer/review/pages/geometry/rects.ts';
+import { rectCoverageRatio } from '#renderer/review/pages/geometry/rects.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 import { sharedRegionShare } from '#shared/pdf/region-amount-rules.ts';
 import { isHiddenByType, isRejectedEntity } from '#shared/workspace/finding-origin.ts';
@@ -12,6 +12,10 @@ import { manualEntity } from '../manual-entity.ts';
 
 /** Detection may take a currency or a unit more or less; a mask over several amounts was none of them. */
 const SAME_AMOUNT_FROM = 0.5;
+/** Brackets may stand beside the mask of their amount, but no digits. */
+const MASKED_FROM = 0.75;
+
+const isSure = ({ precise, reason }: RegionAmountCandidate) => precise && !reason;
 
 function amountEntity(
   { key, text, bbox, confidence, source, precise }: RegionAmountCandidate,
@@ -41,43 +45,52 @@ function amountEntity(
  * An amount that the user has deleted stays out when he frames others with it. When the region holds nothing else that
  * is new, he means just those.
  * @param added The ids of what earlier tries at the same region have added.
+ * @returns `left`: how many deleted amounts stay out.
  */
 export function evaluateCandidates(
   result: RegionAmountResult,
   entities: readonly IncomingEntity[],
   batchId: string,
   added: readonly (string | undefined)[],
-): { additions: IncomingEntity[]; failureCode?: string } {
-  const { pageNumber, pageWidth: width, pageHeight: height, candidates } = result;
+): { additions: IncomingEntity[]; left: number; failureCode?: string } {
+  const { pageNumber, pageWidth: width, pageHeight: height } = result;
   const metrics = { [pageNumber]: { width, height } };
-  const placesOf = (entity: IncomingEntity) =>
-    sourceBoxesOf(entity, metrics).filter((box) => box.pageNumber === pageNumber);
-  const isIn = (known: readonly IncomingEntity[], { bbox, text }: RegionAmountCandidate) =>
-    known.some(
-      (entity) =>
-        normalizeAmountText(entity.original ?? entity.text ?? '') === normalizeAmountText(text) &&
-        placesOf(entity).some((box) => isMostlySameRect(box, bbox)),
-    );
+  const placesOf = (known: readonly IncomingEntity[]) =>
+    known.flatMap((entity) => sourceBoxesOf(entity, metrics)).filter((box) => box.pageNumber === pageNumber);
+  const isUnder = (masks: readonly Rect[], { bbox }: RegionAmountCandidate) =>
+    rectCoverageRatio(bbox, masks) >= MASKED_FROM;
   const amounts = entities.filter(
     (entity) => entity.type === 'contract_amount' && !isApproximateFallbackBox(entity),
   );
   const active = amounts.filter((entity) => !isRejectedEntity(entity));
-  const before = active.filter(({ id }) => !added.includes(id));
-  const deleted = amounts.filter((entity) => isRejectedEntity(entity) && !isHiddenByType(entity));
-  const deletedPlaces = deleted.flatMap(placesOf);
-  const missing = candidates.filter((candidate) => !isIn(before, candidate));
-  const undecided = missing.filter(
-    ({ bbox }) => !deletedPlaces.some((box) => sharedRegionShare(box, bbox) > SAME_AMOUNT_FROM),
+  const masks = placesOf(active);
+  const masksBefore = placesOf(active.filter(({ id }) => !added.includes(id)));
+  const deletedPlaces = placesOf(
+    amounts.filter((entity) => isRejectedEntity(entity) && !isHiddenByType(entity)),
   );
-  const additions: IncomingEntity[] = [];
-  const unresolved: RegionAmountCandidate[] = [];
+  const isDeleted = ({ bbox }: RegionAmountCandidate) =>
+    deletedPlaces.some((box) => sharedRegionShare(box, bbox) > SAME_AMOUNT_FROM);
 
-  for (const candidate of undecided.length > 0 ? undecided : missing) {
-    if (isIn([...active, ...additions], candidate)) continue;
-    if (candidate.reason || !candidate.precise) unresolved.push(candidate);
-    else additions.push(amountEntity(candidate, result, batchId));
+  function take(candidates: readonly RegionAmountCandidate[]) {
+    const additions: IncomingEntity[] = [];
+    const unresolved: RegionAmountCandidate[] = [];
+    for (const candidate of candidates) {
+      if (isUnder([...masks, ...placesOf(additions)], candidate)) continue;
+      if (isSure(candidate)) additions.push(amountEntity(candidate, result, batchId));
+      else unresolved.push(candidate);
+    }
+    return { additions, unresolved };
   }
-  return { additions, failureCode: failureOf(result, unresolved) };
+
+  // The same sum may have been read with its unit and without.
+  const missing = result.candidates
+    .filter((candidate) => !isUnder(masksBefore, candidate))
+    .sort((a, b) => b.bbox.width - a.bbox.width);
+  const undecided = missing.filter((candidate) => !isDeleted(candidate));
+  const hasNew = undecided.some(isSure);
+  const { additions, unresolved } = take(hasNew ? undecided : missing);
+  const left = hasNew ? take(missing.filter(isDeleted)).additions.length : 0;
+  return { additions, left, failureCode: failureOf(result, unresolved) };
 }
 
 function failureOf(

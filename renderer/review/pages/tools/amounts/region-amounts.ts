@@ -92,7 +92,7 @@ export function useRegionAmounts(
     let code = answer?.success ? undefined : safeRegionAmountFailureCode(answer?.code);
     if (answer?.success) {
       const added = history.value.at(-1) ?? [];
-      const { additions, failureCode } = evaluateCandidates(
+      const { additions, left, failureCode } = evaluateCandidates(
         answer.result,
         findings.entities.value,
         `pdf-region-${id}`,
@@ -101,8 +101,9 @@ export function useRegionAmounts(
       const ids = findings.add(additions).map((entity) => entity.id);
       history.value = [...history.value.slice(0, -1), [...added, ...ids]];
       code = failureCode ? safeRegionAmountFailureCode(failureCode) : undefined;
-      if (ids.length > 0) notify(`已添加 ${ids.length} 处敏感信息`);
-      else if (!code) notify('选区内的金额已处理，未新增敏感信息');
+      const kept = left > 0 ? `；已删除的 ${left} 处金额仍可读，再次框选即可补录` : '';
+      if (ids.length > 0) notify(`已添加 ${ids.length} 处敏感信息${kept}`);
+      else if (!code) notify(`选区内的金额已处理，未新增敏感信息${kept}`);
     }
     phase.value = 'done';
     if (code) failure.value = { code, retried: attempts > 1 };

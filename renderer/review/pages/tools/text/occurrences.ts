@@ -1,5 +1,8 @@
 // The places of a text, and which findings already mask them.
-import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
+import {
+  getEffectiveEntityText,
+  getRecognizedEntityText,
+} from '#renderer/review/model/entities/ocr-correction.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { isApproximateFallbackBox, pageBoxesOf } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import { grownRect } from '#renderer/review/pages/geometry/rects.ts';
@@ -69,6 +72,10 @@ interface OccurrenceCover {
   entity: ReviewEntity;
 }
 
+/** A corrected text stands on the page as it was read, and is sought there in both forms. */
+const searchFormsOf = (entity: ReviewEntity): string[] =>
+  [getEffectiveEntityText(entity), getRecognizedEntityText(entity)].map(searchFormOf);
+
 /** "same": a finding of this type and text holds it; "other": one whose text only contains it, or of another type. */
 export function classifyOccurrenceCover(
   { pageNumber, boxes }: TextPlace,
@@ -76,16 +83,18 @@ export function classifyOccurrenceCover(
   coverage: Coverage,
 ): OccurrenceCover | undefined {
   const wanted = searchFormOf(text);
-  const formOf = (entity: ReviewEntity) => searchFormOf(getEffectiveEntityText(entity));
   const holds = (cover: Cover, box: PlacedBox) =>
     cover.boxes.some(
       (mask) => mask.pageNumber === box.pageNumber && holdsCentre(grownRect(mask, COVER_TOLERANCE), box),
     );
   const around = (coverage.get(pageNumber) ?? [])
-    .filter((cover) => boxes.every((box) => holds(cover, box)) && formOf(cover.entity).includes(wanted))
+    .filter((cover) => boxes.every((box) => holds(cover, box)))
+    .filter(({ entity }) => searchFormsOf(entity).some((form) => form.includes(wanted)))
     .map(({ entity }) => entity);
   const same = around.find(
-    (entity) => formOf(entity) === wanted && normalizeEntityType(entity.type) === normalizeEntityType(type),
+    (entity) =>
+      searchFormsOf(entity).includes(wanted) &&
+      normalizeEntityType(entity.type) === normalizeEntityType(type),
   );
   return same ? { kind: 'same', entity: same } : around[0] && { kind: 'other', entity: around[0] };
 }
@@ -93,5 +102,5 @@ export function classifyOccurrenceCover(
 /** Whether what the user adds belongs there: where nothing masks it, or the same text as something else. */
 export function takesAddition(cover: OccurrenceCover | undefined, text: string): boolean {
   if (!cover) return true;
-  return cover.kind === 'other' && searchFormOf(getEffectiveEntityText(cover.entity)) === searchFormOf(text);
+  return cover.kind === 'other' && searchFormsOf(cover.entity).includes(searchFormOf(text));
 }

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { withAdjustedBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
+import { createBatchItem, type FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
+import { defaultReviewDraft } from '#renderer/workbench/hosting/default-draft.ts';
+import { startPage } from '#tests/helpers/workbench-page.ts';
+import { countLeftReadable } from './left-readable.ts';
+
+const BOX = { x: 20, y: 100, width: 30, height: 10, pageNumber: 1 };
+const mark = (id: string, type = 'name_cn') =>
+  ({
+    ...{ id, type, text: '李敏霞', startOffset: 2, endOffset: 5 },
+    meta: { bbox: BOX, bboxCoordinateSpace: 'pdf-page-top' },
+  }) as ReviewEntity;
+const movedTo = (x: number, moved = mark('a')) =>
+  withAdjustedBox(moved, 0, { ...BOX, x }, { 1: { width: 600, height: 800 } })!;
+
+test.each<[string, ReviewEntity[], number]>([
+  ['moved a little', [movedTo(25)], 0],
+  ['moved off its text', [movedTo(200)], 1],
+  ['moved off its text, over which another one lies', [movedTo(200), mark('b')], 0],
+  ['drawn over something without a text, and moved', [movedTo(200, mark('manual-1', 'seal'))], 0],
+])('a mark that was %s', (_, entities, count) => {
+  startPage();
+  const item = createBatchItem({ name: 'a.pdf', path: 'a.pdf', size: 1, type: '.pdf' }, 'pdf');
+  item.reviewDraft = { ...(defaultReviewDraft(item) as FindingsDraft), entities } as FindingsDraft;
+  expect(countLeftReadable(item, true)).toBe(count);
+  // In a text it is masked wherever it stands.
+  expect(countLeftReadable(item)).toBe(0);
+});
