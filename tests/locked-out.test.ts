@@ -52,7 +52,11 @@ test('without the key of the device, the password is asked for by whatever needs
   await user.savesAndLeaves(at('记录.qav'), PASSWORD);
   await losesDeviceKey();
   await app.stop({ keepData: true });
+  // An earlier version makes none.
+  const copy = join(app.userData, 'auth', 'key-hierarchy.v1.json.copy');
+  rmSync(copy);
   await start(app.userData);
+  expect(existsSync(copy)).toBe(true);
 
   // The list of review files.
   await user.presses('文档脱敏');

@@ -6,7 +6,7 @@ import { AuthService } from '#main/service/auth/auth-service.ts';
 import { AuthSessions } from '#main/service/auth/auth-sessions.ts';
 import { LEGACY_PASSWORD_FILE_NAME } from '#main/service/auth/legacy-password.ts';
 import { registerPasswordRecoveryIpc } from '#main/service/auth/recovery-channels.ts';
-import { KEY_FILE_NAME } from '#main/storage/keys/key-file.ts';
+import { alignCopies, KEY_FILE_NAME } from '#main/storage/keys/key-file.ts';
 import { KeyHierarchy } from '#main/storage/keys/key-hierarchy.ts';
 import { PseudonymMappingStore } from '#main/storage/pseudonym-tables/pseudonym-mapping-store.ts';
 import { app } from '#platform/app.ts';
@@ -23,8 +23,10 @@ export interface PasswordServices {
 
 export async function startPasswords(): Promise<PasswordServices> {
   const folder = join(getUserDataPath(), 'auth');
+  const keyFile = join(folder, KEY_FILE_NAME);
+  await optionalStep('key file', () => alignCopies(keyFile));
   const secrets = createSecretStorage();
-  const keys = new KeyHierarchy(join(folder, KEY_FILE_NAME), secrets, { sessionTtlMs: null });
+  const keys = new KeyHierarchy(keyFile, secrets, { sessionTtlMs: null });
   const auth = new AuthService(keys, secrets, join(folder, LEGACY_PASSWORD_FILE_NAME));
   const tables = new PseudonymMappingStore(join(getUserDataPath(), 'pseudonym-mappings'), keys);
   const services = { keys, auth, sessions: new AuthSessions(), tables };

@@ -78,6 +78,12 @@ test('the question names how the documents are masked', async () => {
     await setProps({ job: { ...job, redactionOptions: { executionMode }, askedMasks } });
     await page.waitForSelector(`::-p-text(${said})`);
   }
+  const scan = { ...job, sourceRequest: { paths: ['/扫描.pdf', '/照片.png'] } };
+  await setProps({ job: { ...scan, askedMasks: ['purple_overlay'] } });
+  await page.waitForSelector('::-p-text(交付脱敏稿（仅遮罩脱敏）。)');
+  const ofProfile = { executionMode: 'automatic', taskMode: 'ai_process', useProfileModeDefault: true };
+  await setProps({ job: { ...job, redactionOptions: ofProfile, askedMasks: ['pseudonym'] } });
+  await page.waitForSelector('::-p-text(交付脱敏稿（按方案设置，半 * 号改为全 * 号）。)');
 });
 
 test('the question about a restore promises the assistant nothing', async () => {

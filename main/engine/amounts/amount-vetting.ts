@@ -266,10 +266,13 @@ const unlessListed =
   (around) =>
     !around.source.endsWith(':listed') && refuses(around);
 
-/** 营业收入20000万元以下的为中小微型企业: which firms count as small, as every tender says */
+/**
+ * 营业收入300万元以下或资产总额300万元以下的为微型企业: which firms count as small, as every tender says. But 甲方营业收入300万元以上，且净利润50万元
+ * was agreed.
+ */
 const isSizeOfFirms: Refusal = ({ beforeTight, afterTight }) =>
-  /(?:营业收入|资产总额)$/.test(beforeTight) &&
-  /^元?及?以[上下](?:的为|或(?:营业收入|资产总额)|，且)/.test(afterTight);
+  (/(?:营业收入|资产总额)$/.test(beforeTight) && /^元?及?以[上下]的为[大中小微]/.test(afterTight)) ||
+  (/(?:^|[。，；])营业收入$/.test(beforeTight) && /^元?(?:以下或|及以上，且)资产总额\d/.test(afterTight));
 
 const REFUSALS: readonly Refusal[] = [
   isRate,

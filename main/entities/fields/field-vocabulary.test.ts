@@ -3,6 +3,7 @@ import { fieldNamed, isListedLabel } from './field-vocabulary.ts';
 
 test.each([
   ['第一中标人', '当事人'],
+  ['夜班保洁', '姓名'],
   ['出厂价', '金额'],
   ['用户评价', '无'],
   ['人工', '金额'],

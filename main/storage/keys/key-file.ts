@@ -2,6 +2,7 @@
 // encrypted hangs on it, so a second copy lies beside it.
 import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { replaceFileAtomically, syncFolder } from '#main/base/atomic-file.ts';
 import { inDataFolder } from '#main/base/data-folder.ts';
 import { codeOf } from '#shared/errors.ts';
@@ -72,13 +73,20 @@ async function readIntact(path: string): Promise<KeyHierarchyFile> {
   return checkKeyFile(JSON.parse(await readFile(path, 'utf8')));
 }
 
-/** A file that another program holds for a moment is none: it may say something newer than its copy. */
+/**
+ * A file that another program holds for a moment is not damaged: it may say something newer than its copy. So does one in
+ * the form of a later version.
+ */
 function isDamage(error: unknown): boolean {
-  return codeOf(error) === 'EIO' || !(error instanceof Error && 'syscall' in error);
+  return codeOf(error) === 'EIO' || error instanceof SyntaxError;
 }
 
 export async function writeKeyFile(path: string, file: KeyHierarchyFile): Promise<void> {
   await replaceKeyFile(path, file);
+  await writeSecondCopy(path, file);
+}
+
+async function writeSecondCopy(path: string, file: KeyHierarchyFile): Promise<void> {
   const copy = secondCopyOf(path);
   // No copy is better than one that would bring the last password back.
   await replaceKeyFile(copy, file).catch(() => rm(copy, { force: true }).catch(() => undefined));
@@ -93,15 +101,19 @@ async function replaceKeyFile(path: string, file: KeyHierarchyFile): Promise<voi
 }
 
 /**
- * They differ after damage, after a change that broke off, and when a backup has taken the file's place. Earlier versions
- * kept only one.
+ * At every start: the two differ after damage, after a change that broke off, when a backup has taken the file's place, and
+ * when an earlier version, which knows only one, has changed the password.
  */
 export async function alignCopies(path: string): Promise<void> {
   const [first, second] = await Promise.all(
-    [path, secondCopyOf(path)].map((name) => readFile(name, 'utf8').catch(() => '')),
+    [path, secondCopyOf(path)].map((name) => readIntact(name).catch(() => null)),
   );
-  const file = first === second ? null : await readKeyFile(path);
-  if (file) await writeKeyFile(path, file);
+  if (first) {
+    if (!isDeepStrictEqual(first, second)) await writeSecondCopy(path, first);
+    return;
+  }
+  const file = await readKeyFile(path);
+  if (file) await replaceKeyFile(path, file);
 }
 
 /**

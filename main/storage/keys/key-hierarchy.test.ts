@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFile, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { copyFile, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { codeOf } from '#shared/errors.ts';
@@ -9,6 +9,7 @@ import { sleep } from '#shared/sleep.ts';
 import { buildProgram } from '#tests/helpers/build-program.ts';
 import { createTestKeys, TEST_SECRETS, type TestKeyOptions } from '#tests/helpers/keys.ts';
 import { ProtectedObjectStore } from '../protected-object-store.ts';
+import { alignCopies } from './key-file.ts';
 import { KeyHierarchy } from './key-hierarchy.ts';
 
 const changer = await buildProgram('tests/helpers/password-changer.ts');
@@ -173,14 +174,15 @@ test('a damaged key file is replaced by its second copy, which never brings an o
   const old = await readFile(copy);
   await damage();
   await keys.unlock(password);
+  await alignCopies(keyFile);
   expect([await read(), await readFile(keyFile, 'utf8')]).toEqual(['张三', await readFile(copy, 'utf8')]);
 
   for (const change of [
     () => keys.changePassword(password, 'second'),
     () => keys.recoverPasswordFromDeviceSlot('second'),
-    // A power failure between the two, or a data folder over which an earlier one was copied.
-    () => writeFile(copy, old).then(() => keys.unlock('second')),
-    () => rm(copy).then(() => keys.unlock('second')),
+    // An earlier version changed the password, the power failed between the two, or a backup was copied over them.
+    () => writeFile(copy, old).then(() => alignCopies(keyFile)),
+    () => rm(copy).then(() => alignCopies(keyFile)),
   ]) {
     await change();
     await damage();
@@ -193,9 +195,17 @@ test('a damaged key file is replaced by its second copy, which never brings an o
 
   const other = await setUp({ password: 'backup' });
   await copyFile(other.keyFile, keyFile);
+  await alignCopies(keyFile);
   expect([await opens('second'), await opens('backup')]).toEqual(['KEY_HIERARCHY_AUTH_FAILED', true]);
   await damage();
   expect(await opens('backup')).toBe(true);
+
+  await writeFile(copy, '');
+  await store().catch(() => undefined);
+  expect([await opens('backup'), await readFile(keyFile)]).toEqual([
+    'KEY_HIERARCHY_INVALID',
+    Buffer.alloc(900),
+  ]);
 });
 
 test.each([
@@ -261,13 +271,13 @@ test.each([
   ['"N": 16384', '"N": 2', 'PASSWORD_KDF_INVALID'],
   // 1 GiB of memory
   ['"N": 16384', '"N": 1048576', 'PASSWORD_KDF_INVALID'],
+  // Of a later version: the second copy must not take its place.
   ['"schemaVersion": 1', '"schemaVersion": 2', 'KEY_HIERARCHY_INVALID'],
-  ['{', '', 'KEY_HIERARCHY_INVALID'],
 ])('a key file with %s changed to %s is refused and never replaced', async (from, to, code) => {
   const { keys, keyFile, password, store } = await setUp();
   const changed = (await readFile(keyFile, 'utf8')).replace(from, to);
   await writeFile(keyFile, changed);
-  await writeFile(`${keyFile}.copy`, changed);
+  await alignCopies(keyFile).catch(() => undefined);
   await expect(keys.unlock(password)).rejects.toMatchObject({ code });
   await store().catch(() => undefined);
   expect(await readFile(keyFile, 'utf8')).toBe(changed);
@@ -310,9 +320,7 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test('a key file and an object that an earlier version stored still open', async () => {
-  const { keys, keyFile } = await setUp({ password: null });
-  await mkdir(dirname(keyFile));
-  await copyFile('tests/documents/stored/key-hierarchy.v1.json', keyFile);
+  const keys = new KeyHierarchy('tests/documents/stored/key-hierarchy.v1.json', TEST_SECRETS);
   const objects = new ProtectedObjectStore(keys);
   const path = 'tests/documents/stored/protected-object.lri';
   expect(String(await objects.readBufferForProtectedWrite(path, 'recent-index'))).toBe('张三');

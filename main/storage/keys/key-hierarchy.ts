@@ -6,7 +6,6 @@ import { canonicalBytes } from '../container/canonical-json.ts';
 import { KEY_BYTES } from '../container/sealing.ts';
 import { asKeyError, keyError } from './key-errors.ts';
 import {
-  alignCopies,
   type DeviceRecoverySlot,
   deviceSlotAad,
   type KeyHierarchyFile,
@@ -122,7 +121,6 @@ export class KeyHierarchy {
       this.#setUnlocked(cmk, file);
       // The password has opened everything, whatever becomes of this.
       await this.#renewDeviceSlot(file, cmk).catch(() => undefined);
-      await this.#inTurn(() => alignCopies(this.#path)).catch(() => undefined);
     });
   }
 

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, cp, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createTestTables, pseudonymAt } from '#tests/helpers/documents/pseudonym-tables.ts';
 import { TEST_PASSWORD, TEST_SECRETS } from '#tests/helpers/keys.ts';
-import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { KeyHierarchy } from '../keys/key-hierarchy.ts';
 import { ProtectedObjectStore } from '../protected-object-store.ts';
 import { PseudonymMappingStore } from './pseudonym-mapping-store.ts';
@@ -220,8 +219,7 @@ test('a plain table goes only when its content is stored, and is stored once', a
 });
 
 test('the tables that an earlier build stored still open', async () => {
-  const stored = await temporaryFolder();
-  await cp('tests/documents/stored/pseudonym-tables', stored, { recursive: true });
+  const stored = 'tests/documents/stored/pseudonym-tables';
   const keys = new KeyHierarchy(join(stored, 'key-hierarchy.v1.json'), TEST_SECRETS);
   await keys.unlock(TEST_PASSWORD);
   const tables = new PseudonymMappingStore(stored, keys);

@@ -10,7 +10,9 @@ export function passwordWarning(password: string): string | undefined {
 }
 
 const ALREADY_SET = '加密密码已设置，请重新打开此窗口检查状态。';
-const KEYRING_LOCKED = '系统密钥环（钥匙串）已锁定，密码尚未设置。请先解锁它，再重试。';
+/** Most often it is a locked keyring. Windows has none, and on Linux a file may stand in for it. */
+const NO_SECRET_STORAGE =
+  '本机安全存储不可用，操作未完成。如果系统密钥环（钥匙串）已锁定，请先解锁它，再重试；如仍失败，请联系支持人员。';
 const WRONG_PASSWORD = '密码错误，请核对后重试。';
 const AUTH_ERROR_TEXTS: Record<string, string> = {
   AUTH_INVALID_CREDENTIALS: WRONG_PASSWORD,
@@ -20,8 +22,8 @@ const AUTH_ERROR_TEXTS: Record<string, string> = {
   KEY_HIERARCHY_ALREADY_CONFIGURED: ALREADY_SET,
   AUTH_LEGACY_MIGRATION_REQUIRED: '请先验证旧回填密码并完成加密升级。',
   AUTH_LEGACY_PASSWORD_MISSING: '未发现需要升级的旧密码，请重新打开此窗口检查状态。',
-  AUTH_LEGACY_STORAGE_UNAVAILABLE: KEYRING_LOCKED,
-  KEY_HIERARCHY_DEVICE_PROTECTION_UNAVAILABLE: KEYRING_LOCKED,
+  AUTH_LEGACY_STORAGE_UNAVAILABLE: NO_SECRET_STORAGE,
+  KEY_HIERARCHY_DEVICE_PROTECTION_UNAVAILABLE: NO_SECRET_STORAGE,
 };
 
 const REQUEST_GONE = '密码恢复申请已失效，请重新发起。';

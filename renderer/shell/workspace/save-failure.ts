@@ -17,7 +17,7 @@ const ADVICE: readonly [codes: RegExp, text: string][] = [
   [/^KEY_HIERARCHY_DEVICE_/, '系统安全存储暂不可用。请再次保存，并按提示输入加密密码。'],
   [
     /^KEY_HIERARCHY_INVALID$/,
-    '数据文件夹中的密钥文件 auth/key-hierarchy.v1.json 已无法读取。请从备份中恢复它，再保存；请勿关闭当前窗口。',
+    '数据文件夹中的密钥文件 auth/key-hierarchy.v1.json 无法读取。请关闭占用它的程序，或从备份中恢复它，再保存；请勿关闭当前窗口。',
   ],
   [/^DATA_DISK_FULL$/, '软件数据所在的磁盘空间不足。请释放该磁盘的空间后再保存。'],
   [/^DATA_FOLDER_LOCKED$/, '软件的数据文件夹无法写入。请关闭占用它的程序后再保存。'],

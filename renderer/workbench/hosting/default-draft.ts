@@ -14,10 +14,8 @@ export function draftDefaultsFor(item: BatchItem): DraftDefaults {
     inheritsPseudonyms: inheritedPseudonymRegistry.enabled,
   });
   // In unified mode all documents share their pseudonyms, and some copies must be restored, whatever the profile says.
-  const needsPseudonyms = useProjectModeStore().isUnifiedMode || starsBlockedBy(item) !== '';
-  return !needsPseudonyms || exportModeFlags(defaults.mode).pseudonym
-    ? defaults
-    : { ...defaults, mode: 'custom_pseudonym' };
+  const lacksPseudonyms = useProjectModeStore().isUnifiedMode && !exportModeFlags(defaults.mode).pseudonym;
+  return lacksPseudonyms || starsBlockedBy(item) ? { ...defaults, mode: 'custom_pseudonym' } : defaults;
 }
 
 /** Without pseudonyms: the view draws them, and the export does for a document that was never opened. */

@@ -13,7 +13,7 @@ export function workspaceErrorMessage(action: WorkspaceAction, code = ''): strin
   if (code === 'WORKSPACE_SAVE_UNCONFIRMED')
     return '保存结果尚未确认，请先核对审查文件，勿立即重复保存或退出。';
   if (isRecovery && code === 'KEY_HIERARCHY_SLOT_INVALID')
-    return '这份审查由原来系统的安全存储（密钥环）保护，现在无法打开，记录仍然保留。请恢复并解锁原来的密钥环，再重新启动软件。';
+    return '这份审查由另一把本机密钥保护，现在无法打开，记录仍然保留。如果系统密钥环（钥匙串）曾被锁定或重置，请恢复并解锁原来的密钥环，再重新启动软件。';
   if (isRecovery) return '自动恢复记录暂时无法打开，请保留记录并稍后重试。';
   if (action === 'password') return '暂时无法确认加密密码状态，请重新打开密码设置核对后再试。';
   return saveFailureText(code) ?? '审查文件保存结果尚未确认，请核对保存位置和当前审查进度后再试。';

@@ -75,6 +75,11 @@ test('the unit in the corner of a table makes no sums of its years', () => {
     ['房租', '3560', '4120'],
   ];
   expect(fieldsIn(beside).slice(0, 2)).toEqual(['1: 无', '2: 无']);
+  const prices = [
+    ['季度(元)', '9300'],
+    ['年度(元)', '36500'],
+  ];
+  expect(fieldsIn(prices)).toEqual(['9300: 金额', '36500: 金额']);
 });
 
 test('words under a header that announces no names are none', () => {

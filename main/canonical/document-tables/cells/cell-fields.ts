@@ -38,8 +38,9 @@ const REGION = /^..+[省市区县]$/;
 /** 本年度, 第一季度 and 三月 say when, and not what stands below them. */
 const PERIOD =
   /^(?:[本上下去今前当次全]|第.|[一二三四五六七八九十]{1,2})(?:半?年度?|季度?|月份?|期)(?:末|初)?$/;
-/** 年度（万元） in the corner of a table has years below or beside it, and names the unit of all other numbers. */
-const OF_PERIODS = /(?:年[度份月]|季度|月[度份]|日期|时间|期间|学[年期])$/;
+/** 2021 below or beside 年度（万元）, which names the unit of all other numbers. But 36500 beside 年度（元） is a rent. */
+const PERIOD_BY_CORNER =
+  /(?:年[度份]|学年|日期|时间|期间)\([^()]*\) (?!2000$)(?:19|20)\d\d$|月份\([^()]*\) \d\d?$/;
 
 export interface CellField {
   cell: GridCell;
@@ -51,14 +52,14 @@ export interface CellField {
 }
 
 /** 张三, 3,200元 and 青禾商贸有限公司 stand under headers and behind labels. */
-function fieldIfLabel({ cell, compact }: GridCell): Field | 'free' | undefined {
+function fieldIfLabel({ compact }: GridCell): Field | 'free' | undefined {
   const plain = compact.replace(/\([^()]*\)|[：:]$/g, '');
   if (plain.length > LONGEST_LABEL || /\d.|[，。；！？,;!?%@：:]/.test(plain) || !/\p{L}/u.test(plain))
     return undefined;
   if (FREE_LABELS.has(plain)) return 'free';
   if (REGION.test(plain) || PERIOD.test(plain) || (plain.length > LONGEST_ORG_LABEL && hasOrgSuffix(plain)))
     return undefined;
-  return fieldOfLabel(cell.colIndex === 0 && OF_PERIODS.test(plain) ? plain : compact);
+  return fieldOfLabel(compact);
 }
 
 const mayBePerson = ({ compact }: GridCell): boolean =>
@@ -193,6 +194,11 @@ function inheritedHeaders(row: readonly GridCell[]): GridCell[] {
   return headers.length === row.length && isHeader(headers) ? headers : [];
 }
 
+function announcedBy(label: GridCell, field: Field, cell: GridCell) {
+  const isPeriod = PERIOD_BY_CORNER.test(`${label.compact} ${cell.compact}`);
+  return { cell, field: isPeriod ? '无' : field, label } as const;
+}
+
 function readRow(
   row: readonly GridCell[],
   headers: readonly GridCell[],
@@ -213,14 +219,18 @@ function readRow(
     const announced = header && fieldIfLabel(header);
     const isLabel = labels.isLabel(cell.cell.text);
     if (header && announced && announced !== 'free') {
-      if (!isLabel) found.set(cell.cell, { cell, field: announced, label: header, isUnderHeader: true });
+      if (!isLabel) found.set(cell.cell, { ...announcedBy(header, announced, cell), isUnderHeader: true });
       continue;
     }
     // In front of each value stands its label, so that a word behind one is its value, whatever else it may be.
     const isValue = label !== undefined && !isLabel && (values === 0 || !fieldIfLabel(cell));
     if (isValue) {
       if (field && field !== 'free')
-        found.set(cell.cell, { cell, field, label: label!, isUnderHeader: false, isFurther: values > 0 });
+        found.set(cell.cell, {
+          ...announcedBy(label!, field, cell),
+          isUnderHeader: false,
+          isFurther: values > 0,
+        });
       values += 1;
       continue;
     }

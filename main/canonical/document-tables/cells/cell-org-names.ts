@@ -18,8 +18,10 @@ const HALF_SENTENCE =
   /^住(?![房建])|[甲乙丙丁]方|[汇转存打][入至到]|(?:参赛|获奖|指导|带队)(?:学生|队员|选手|老师|教师)/;
 const NOT_IN_NAMES = /[^\u4e00-\u9fffA-Za-z0-9()·&.-]+/;
 const PARTNERSHIP = '(?:\\(有限合伙\\))?';
+/** 阳光五金企业, but neither 小型企业 nor 提供服务的中小企业 */
+const ENTERPRISE = '(?<!中小|小微|[大中小微]型|的)企业';
 const ORG_ENDING = new RegExp(
-  `(?:股份有限公司|有限责任公司|有限公司|集团公司|有限合伙企业|合伙企业|投资中心|中心|基金|事务所)${PARTNERSHIP}`,
+  `(?:股份有限公司|有限责任公司|有限公司|集团公司|有限合伙企业|合伙企业|${ENTERPRISE}|投资中心|中心|基金|事务所)${PARTNERSHIP}`,
   'g',
 );
 // 注册资本伍佰万元整名称甲科技有限公司, 称甲科技有限公司, 甲科技有限公司类型有限责任公司, 甲科技有限公司(盖章)
@@ -36,7 +38,7 @@ export function ownNameIn(text: string): TextSpan {
 /** 甲基金 goes on to 甲基金管理有限公司 */
 const CONTINUATIONS = [
   new RegExp(`^.{0,60}?(?:股份有限公司|有限责任公司|有限公司|合伙企业|事务所)${PARTNERSHIP}`),
-  new RegExp(`^.{0,40}?(?:投资中心|中心|基金)${PARTNERSHIP}`),
+  new RegExp(`^.{0,40}?(?:投资中心|中心|基金|${ENTERPRISE})${PARTNERSHIP}`),
 ];
 // Acme Holdings Co., Ltd.
 const ENGLISH_ENDING = /(?:Limited|Ltd|LLC|Inc|Corporation)(?![A-Za-z])/i;

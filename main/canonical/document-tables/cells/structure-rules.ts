@@ -138,8 +138,8 @@ function readFields(table: NumericTable, findings: TableFindings): void {
     const type = byForm ?? (isPerson ? 'name_cn' : TYPE_OF_FIELD[field]);
     // 单位：青禾商贸有限公司 复查人：孙涛 has labels of its own.
     if (!type) continue;
-    if (NAMES.has(type) && (/[：:]/.test(text) || MEASURE.test(value.compact) || isNoNameOrPlace(text)))
-      continue;
+    const isMeasure = !isUnderHeader && MEASURE.test(value.compact);
+    if (NAMES.has(type) && (/[：:]/.test(text) || isMeasure || isNoNameOrPlace(text))) continue;
     const matchMode = isUnderHeader ? 'label_vertical' : isFurther ? 'label_row_values' : 'label_value';
     const name = type === 'org_name' || type === 'address' ? nameBeforePhone(text) : undefined;
     const own = name ? { ...cell, text: name } : cell;

@@ -216,14 +216,10 @@ export function findAreaNumbers(compact: string): string[] {
 
 // ---- limits ----
 
-const LIMIT =
-  /^(?:[\u4e00-\u9fa5]{0,8}(?<count>\d[\d,，]*[万亿]?)[次人条个份户家台]|(?:营业收入|资产总额)(?<size>\d[\d,，.]*[百千万亿]*元))(?:及|\(?含\)?)?以[上下内]$/;
+const LIMIT = /^[\u4e00-\u9fa5]{0,8}(\d[\d,，]*[万亿]?)[次人条个份户家台](?:及|\(?含\)?)?以[上下内]$/;
 
-/** Up to where a price holds, 20,000次以下, and how large a small firm may be: 营业收入500万元及以上. But 5,000元以下 may be a sum that was agreed. */
-export function limitIn(compact: string): string | undefined {
-  const limit = LIMIT.exec(compact)?.groups;
-  return limit?.count ?? limit?.size;
-}
+/** Up to where a price holds: 20,000次以下. But 5,000元以下 and 营业收入500万元以上 may be sums that were agreed. */
+export const limitIn = (compact: string): string | undefined => LIMIT.exec(compact)?.[1];
 
 // ---- values ----
 

@@ -262,10 +262,10 @@ test('numbers that count rows, ranks, shares or areas are never money', () => {
   expect(reasonsOf(site)).toEqual(['1200 non_amount_column', '45 non_amount_column']);
 
   const limits = [
-    ['短信服务', '20,000次以下', '营业收入500万元及以上'],
-    ['违约金', '5,000元以下', '1,000元'],
+    ['短信服务', '20,000次以下', '1,000元'],
+    ['违约金', '5,000元以下', '营业收入500万元以上'],
   ];
-  expect(reasonsOf(limits)).toEqual(['20,000 area_measurement', '500万元 area_measurement']);
+  expect(reasonsOf(limits)).toEqual(['20,000 area_measurement']);
 
   // A quotation that goes on without its heading: the unit measures the first number, and the others are its price.
   const works = [

@@ -99,11 +99,10 @@ export function shortFormsOfFirm(name: string): string[] {
     const start = brand ? stem.indexOf(brand) : -1;
     if (!brand || start < 0) return [];
     const fromStart = [stem, stem.slice(0, start + brand.length)];
-    // 星澜机电设备 has a word of its own before its trade. 杭州分析科技 has none, and is called 分析科技.
-    if (first && brand !== first && TRADE.test(brand)) return fromStart;
-    const isMereWord = (form: string) =>
-      TRADE.test(form.replace(/股份$/, '')) || (form === brand && endsName(form));
-    return [...fromStart, ...[stem.slice(start), brand].filter((form) => !isMereWord(form))];
+    if (!TRADE.test(brand) && !endsName(brand)) return [...fromStart, stem.slice(start), brand];
+    // 杭州分析科技 is called 分析科技. But 机电设备 is what anybody buys, and 星澜机电科技 has a word of its own.
+    const isCalledByTrade = (!first || brand === first) && /(?:科技|集团)$/.test(stem);
+    return isCalledByTrade ? [...fromStart, stem.slice(start)] : fromStart;
   });
   return [...new Set(forms)];
 }

@@ -6,7 +6,7 @@ import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
-import { exportModeFlags, exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import { exportModeFromDraft, exportModeLabel } from '#renderer/workbench/documents/export-modes.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
 import { useAiJob } from '#renderer/workbench/job/ai-job.ts';
 import { aiJobExportMode, exportModeOf, starsBlockedBy } from '#renderer/workbench/job/export-mode.ts';
@@ -15,6 +15,7 @@ import { setItemExportMode } from '#renderer/workbench/unified/document-settings
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-options.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { fileKindOf } from '#shared/file-kinds.ts';
 import type { ExportMode, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import { giveAskedNames } from './asked-names.ts';
 
@@ -40,7 +41,9 @@ export const askedModeOf = (item: BatchItem): ExportMode =>
 
 /** What the assistant is to get, for the question whether it may. */
 export function askedCopiesOf(job: AiCollabJobView): string {
-  const { redactionOptions: options = null, askedMasks = [], namedSettings } = job;
+  const { redactionOptions: options = null, askedMasks = [], namedSettings, sourceRequest } = job;
+  const kinds = sourceRequest?.paths.map(fileKindOf) ?? [];
+  const arePainted = kinds.length > 0 && kinds.every((kind) => kind === 'pdf' || kind === 'image');
   const isOfProfile =
     options?.useProfileModeDefault &&
     options.taskMode !== 'ai_process_restore' &&
@@ -49,8 +52,10 @@ export function askedCopiesOf(job: AiCollabJobView): string {
   // It only stands there because the assistant has named no other.
   if (isOfProfile) modes.delete('custom_pseudonym');
   const ways = [
-    ...[...modes].map((mode) => EXPORT_MODE_LABELS[mode]),
-    ...(isOfProfile ? ['按方案设置'] : []),
+    ...[...modes].map((mode) => exportModeLabel(mode, arePainted)),
+    ...(isOfProfile
+      ? [`按方案设置${options.executionMode === 'automatic' ? '，半 * 号改为全 * 号' : ''}`]
+      : []),
   ];
   const isUsual = ways.every((way) => way === EXPORT_MODE_LABELS.custom_pseudonym);
   return isUsual ? '假名化稿' : `脱敏稿（${ways.join('、')}）`;
@@ -122,7 +127,7 @@ function applyOptions(item: BatchItem, options: AiCollabRedactionOptions): Promi
 function isMaskedAsShown(item: BatchItem): boolean {
   const { reviewDraft } = item;
   if (!given.has(item) && !reviewDraft?.hasVisitedPreview) return false;
-  return !starsBlockedBy(item) || exportModeFlags(exportModeFromDraft(reviewDraft)).pseudonym;
+  return !starsBlockedBy(item) || exportModeFromDraft(reviewDraft) === 'custom_pseudonym';
 }
 
 /** What the assistant was promised beside that holds whatever the review has made of it. */

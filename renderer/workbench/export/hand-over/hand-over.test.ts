@@ -204,10 +204,13 @@ function start(
 test('a profile made for stars keeps no document back that is to be restored', async () => {
   const options = { advanced: { profile: '系统默认' }, useProfileModeDefault: true };
   const { page, items } = start({ '甲.docx': 'ready' }, options);
-  const profile = SYSTEM_PROFILE;
-  useAiJob().aiJobDetectionSettings.set('甲.docx', { profile, typeIds: null, ruleSet: null });
   // Nor does the user bring the stars back with it.
-  expect(defaultReviewDraft(items[0])).toMatchObject({ enablePseudonymization: true });
+  for (const defaultMode of ['selective_pseudonym', 'default_star'] as const) {
+    const profile = { ...SYSTEM_PROFILE, docx: { ...SYSTEM_PROFILE.docx, defaultMode } };
+    useAiJob().aiJobDetectionSettings.set('甲.docx', { profile, typeIds: null, ruleSet: null });
+    const shown = { enablePseudonymization: true, pseudonymStyle: 'custom' };
+    expect(defaultReviewDraft(items[0])).toMatchObject(shown);
+  }
   await useExport().requestExport();
   expect(page.calls(FAIL)).toEqual([]);
   expect(page.calls(APPLY)[0]?.pseudonymExportMode).toBe('custom_pseudonym');
@@ -230,6 +233,7 @@ test.each<[string, Partial<AiCollabRedactionOptions>, ExportMode, ExportMode, Ex
     ...(['custom_pseudonym', 'custom_pseudonym', 'custom_pseudonym'] as const),
   ],
   ['stars that could not be restored', {}, 'full_star', 'custom_pseudonym', 'custom_pseudonym'],
+  ['stars beside pseudonyms', {}, 'selective_pseudonym', 'custom_pseudonym', 'custom_pseudonym'],
 ])(
   '%s: the copy is masked as the user was shown, if it can be',
   async (_, options, shown, sent, reported) => {
