@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CALLER, createTestDesk } from '#tests/helpers/ai-jobs.ts';
 import { startSecureReview } from './start/start-review.ts';
@@ -26,11 +26,13 @@ test('a job answers only to the conversation that owns it', async () => {
 test('the review that an automatic run has stored goes when its job is forgotten', async () => {
   const { desk, jobId } = await startedJob();
   const path = desk.reviewFile({ jobId });
-  await mkdir(dirname(path));
-  await writeFile(path, '');
+  // The user of an earlier version has saved his own work there.
+  const ofEarlier = join(desk.root, 'private-review', `${jobId}.qav`);
+  await mkdir(dirname(path), { recursive: true });
+  for (const each of [path, ofEarlier]) await writeFile(each, '');
   desk.store.createMany = async () => [jobId];
   await desk.add([]);
-  expect(existsSync(path)).toBe(false);
+  expect([path, ofEarlier].map((each) => existsSync(each))).toEqual([false, true]);
 });
 
 test('a long poll ends with the save that it waits for', async () => {

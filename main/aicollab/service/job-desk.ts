@@ -331,7 +331,7 @@ export class JobDesk {
 
   /** What an automatic run has masked, for the user to look at. */
   reviewFile({ jobId, parentJobId = jobId }: JobIds): string {
-    return join(this.root, 'private-review', `${parentJobId}.qav`);
+    return join(this.root, 'private-review', 'automatic', `${parentJobId}.qav`);
   }
 
   /** In which the copy that a restore reads is kept from the assistant. */

@@ -423,9 +423,9 @@ test('a review that an automatic run has stored takes no place from those that t
   const { keys, pathOf } = await createTestWorkspaces();
   const index = new RecentWorkspaceIndex(pathOf('recent.lri'), keys, pathOf('recent.json'));
   const ofRuns = Array.from({ length: 21 }, (_, number) =>
-    pathOf('private-review', `mvj_${String(number).padStart(32, '0')}.qav`),
+    pathOf('private-review', 'automatic', `mvj_${String(number).padStart(32, '0')}.qav`),
   );
-  await mkdir(pathOf('private-review'));
+  await mkdir(pathOf('private-review', 'automatic'), { recursive: true });
   const own = pathOf('张三案.qav');
   for (const path of [own, ...ofRuns]) {
     await writeFile(path, '');

@@ -583,6 +583,33 @@ test('a job whose review the user has saved is gone on with there, and never lea
   expect([aiJob.isReviewUnseen, aiJob.automatedAiJobIds.has('a')]).toEqual([false, true]);
 });
 
+test('what the user has saved before he agreed to a job is for another one, also when he leaves it for this', async () => {
+  const saved = {
+    filePath: '/进度.qav',
+    displayName: '',
+    lastOpenedAt: '',
+    documentCount: 1,
+    fileExists: true,
+  };
+  const documentIds = [requestedItemId('/甲.docx')];
+  const { page } = setUp({
+    'workspace:list-recent': () => ({
+      success: true,
+      data: [{ ...saved, documentIds, lastSavedAt: '2027-02-02', reusableContentKnown: false }],
+    }),
+    'workspace:open': () => ({ success: false, error: { code: 'QAV_DAMAGED', message: '' } }),
+  });
+  const job = inReview('a', ['/甲.docx'], { createdAt: '2027-01-01' });
+  page.send('ai-collab:open-job', { ...job, status: 'waiting_for_session_authorization' });
+  page.send('ai-collab:open-job', job);
+  (await page.next(DETECT)).answer({ success: false, error: '' });
+  expect(page.calls('workspace:open')).toEqual([]);
+  await useSession().resetToHome();
+  void useAiJobPreparation().prepareAgain();
+  await page.next(DETECT);
+  expect(page.calls('workspace:open')).toEqual([{ filePath: '/进度.qav' }]);
+});
+
 test('a review that comes back from the disk is the job’s when its documents are, to the byte', async () => {
   const paths = ['/案件/甲.docx', '/案件/乙.docx'];
   const job = inReview('a', paths, { scope: 'batch', documents: documentsOf('a', ...paths) });

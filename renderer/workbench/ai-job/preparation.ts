@@ -39,6 +39,8 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
 
   /** The back end announces a job again with every change of it. */
   const prepared = new Set<string>();
+  /** Whose documents the user may have worked on. What he saved of them before, also in leaving, was for another job. */
+  const begun = new Set<string>();
   const isRunning = ref(false);
 
   const isCurrent = ({ jobId }: AiCollabJobView) => aiJob.aiCollabJob?.jobId === jobId;
@@ -120,6 +122,7 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
 
   /** For a job that comes back by itself. The user may be at something else. */
   async function offer(job: AiCollabJobView): Promise<void> {
+    begun.add(job.jobId);
     if (isRoomFor(job.sourceRequest?.paths ?? [])) return prepare(job, true);
     if (prepared.has(job.jobId)) return;
     prepared.add(job.jobId);
@@ -148,7 +151,8 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     if (!isCurrent(job)) return;
     if (!hadDocuments && aiJob.hasJobDocuments) return;
     if ((isUnexpected && !isRoomFor(paths)) || !(await makeRoom(job, paths))) return sayThatItWaits(job);
-    const saved = await savedReviewOf(job);
+    const saved = begun.has(job.jobId) ? await savedReviewOf(job) : undefined;
+    begun.add(job.jobId);
     if (saved && (await openSavedReview(job, saved))) return;
     try {
       await attachFiles(job, paths);

@@ -190,7 +190,7 @@ test('a save waits until every document has the pseudonyms that the project has 
 
 test('what an automatic run has stored is left without a question, and gets a place once the user saves it', async () => {
   const { page, items } = start('docx', 'a.docx');
-  const jobPath = `/数据/private-review/mvj_${'0'.repeat(32)}.qav`;
+  const jobPath = `/数据/private-review/automatic/mvj_${'0'.repeat(32)}.qav`;
   const saves = async (save: () => Promise<boolean>) => {
     const saved = save();
     const { request, answer } = await page.next('workspace:save');

@@ -111,6 +111,21 @@ test('whoever opens a task learns where its copies lie, and what stands for othe
     sourcePaths: otherPaths,
   });
   expect((await service.openTaskFromRenderer(another.jobId)).takenPseudonyms).toEqual(['【姓名001】']);
+  // What the user has typed he may want in each of his matters.
+  await desk.store.update({ ...(await job()), approvedTokens: ['【甲方】', '【姓名001】'] });
+  expect((await service.openTaskFromRenderer(another.jobId)).takenPseudonyms).toEqual(['【姓名001】']);
+});
+
+test('one document of an earlier batch keeps its pseudonyms in a new conversation', async () => {
+  const { desk, jobId, job, release, sourcePaths } = await createReview({ files: ['甲.docx', '乙.docx'] });
+  for (const id of (await job(jobId)).childJobIds!) await release(id);
+  const service = new AiCollabService({ ...desk, onJobChanged: () => {} });
+  const next = await startSecureReview(
+    desk,
+    { ...CALLER, sessionId: '2'.repeat(32) },
+    { purpose: 'contract_review', sourcePaths: sourcePaths.slice(0, 1) },
+  );
+  expect((await service.openTaskFromRenderer(next.jobId)).takenPseudonyms).toEqual([]);
 });
 
 test('a correction that fails or breaks off leaves nothing of the copy before it', async () => {

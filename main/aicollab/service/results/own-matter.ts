@@ -38,6 +38,9 @@ const AROUND_TODAY_MS = 31 * 24 * 3600 * 1000;
  */
 const AT_HAND_MS = 7 * 24 * 3600 * 1000;
 
+/** 【公司001】 or 【原告张某】. What the user has typed himself, as 【甲方】, he may want in each of his matters. */
+const GIVEN_OUT = /[\d某]/;
+
 type Figures = ReadonlyMap<string, boolean>;
 
 /** An analysis may speak of several matters: nothing is restored in it until somebody asks for the names. */
@@ -115,15 +118,17 @@ const isAtHand = ({ caller, updatedAt }: AiCollabJob, job: AiCollabJob): boolean
 /** The same pseudonym for somebody else would put him into a result that is handed in under the wrong job. */
 export async function takenPseudonyms(desk: JobDesk, job: AiCollabJob): Promise<string[]> {
   const batchOf = ({ jobId, parentJobId = jobId }: AiCollabJob) => parentJobId;
+  const tokensOf = (jobs: readonly AiCollabJob[]) =>
+    jobs.flatMap(({ approvedTokens = [] }) => approvedTokens);
+  const isOwn = ({ caller }: AiCollabJob) => isSameCaller(caller, job.caller);
+  const others = (await desk.store.listForRenderer()).filter((other) => batchOf(other) !== batchOf(job));
+  // A batch has no source itself.
+  const elsewhere = others.filter((other) => !isOwn(other) && other.sourceIdentity && isAtHand(other, job));
   const sources = new Set(job.requestedSourcePaths?.map(sourceIdentityOf));
-  // A new conversation about the same document may go on with a text from the one before. A batch has no source itself.
-  const isNews = ({ sourceIdentity }: AiCollabJob) => sourceIdentity && !sources.has(sourceIdentity);
-  const others = (await desk.store.listForRenderer()).filter(
-    (other) =>
-      batchOf(other) !== batchOf(job) &&
-      (isSameCaller(other.caller, job.caller) || (isAtHand(other, job) && isNews(other))),
-  );
-  return [...new Set(others.flatMap(({ approvedTokens = [] }) => approvedTokens))];
+  // A new conversation about the same document may go on with a text from the one before, also from a whole batch.
+  const known = new Set(tokensOf(elsewhere.filter(({ sourceIdentity }) => sources.has(sourceIdentity!))));
+  const taken = tokensOf(elsewhere).filter((token) => GIVEN_OUT.test(token) && !known.has(token));
+  return [...new Set([...tokensOf(others.filter(isOwn)), ...taken])];
 }
 
 /** Those that assistants got under another table. */
