@@ -155,8 +155,6 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   await user.sees('有 2 项内容在部分位置仍可读');
   // What was deleted above is named, and stays as it is.
   await user.presses('脱敏这 1 项并继续');
-  await user.sees('「【甲方】」同时对应');
-  await user.presses('仍要导出');
   await user.sees('批量导出完成');
 
   const files = readdirSync(outputs, { recursive: true, encoding: 'utf8' }).filter((name) =>

@@ -112,21 +112,23 @@ const result = () => useExportResult().result!;
 const failureTexts = () => result().failedItems.map((failure) => failureTextOf(result(), failure));
 
 describe('one document', () => {
-  test.each([
-    ['合同.pdf', [{ masked: '***', meta: { pseudonym: false } }], {}],
-    ['合同.docx', [{ masked: '【张某1】', meta: { pseudonym: true } }], { '【张某1】': '张建国' }],
-  ])('where names are only masked, %s leaves them as %j', async (name, matches, restores) => {
-    const { page, items } = start([name], {}, [FINDINGS[0]]);
-    setItemExportMode(items[0], 'selective_pseudonym');
-    useActiveReview().editFindings(items[0], (draft) => ({
-      ...draft,
-      pseudonymTypeActions: { name_cn: 'mask' },
-    }));
-    materializeBatchPseudonyms(items);
-    await exportSingle(items[0], { redact: false, exportMarkdown: true });
-    const written = { matches, reviewedPseudonymPlan: { restores } };
-    expect(page.calls(APPLY)).toMatchObject([written, written]);
-  });
+  test.each(['合同.pdf', '合同.docx'])(
+    'names that are only masked on pages can be restored in the text of %s',
+    async (name) => {
+      const { page, items } = start([name], {}, [FINDINGS[0]]);
+      const matches = [{ masked: '【张某1】', meta: { pseudonym: true } }];
+      const restores = { '【张某1】': '张建国' };
+      setItemExportMode(items[0], 'selective_pseudonym');
+      useActiveReview().editFindings(items[0], (draft) => ({
+        ...draft,
+        pseudonymTypeActions: { name_cn: 'mask' },
+      }));
+      materializeBatchPseudonyms(items);
+      await exportSingle(items[0], { redact: false, exportMarkdown: true });
+      const written = { matches, reviewedPseudonymPlan: { restores } };
+      expect(page.calls(APPLY).at(-1)).toMatchObject(written);
+    },
+  );
 
   test('a PDF and its texts share one table, and the texts also mask what has no place on the page', async () => {
     const { page, items } = start(['合同.pdf']);

@@ -115,8 +115,12 @@ export function leftBoxesOf(entity: ReviewEntity): PageBox[] {
   );
 }
 
-export const isMovedOff = (entity: ReviewEntity): boolean =>
-  !(entity.meta.movedFrom ?? []).every(isOn(storedBoxesOf(entity)));
+/** Not from a guessed place, where the user had to find the text himself. */
+export function isMovedOff(entity: ReviewEntity): boolean {
+  const asFound = { ...entity, meta: { ...entity.meta, userAdjusted: false } };
+  const { movedFrom = [] } = entity.meta;
+  return !isApproximateFallbackBox(asFound) && !movedFrom.every(isOn(storedBoxesOf(entity)));
+}
 
 /** As the export takes them: without the findings that have no certain place. */
 function normalizePdfEntityBBoxes<Entity extends IncomingEntity>(

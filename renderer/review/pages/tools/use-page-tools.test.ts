@@ -346,7 +346,7 @@ test('a framed column gets its new amounts, framed again those that were deleted
   const { tools, pane, findings, page, listed } = open([
     finding('80,000.00元', box(1, 100), 'contract_amount'),
     finding('500.00元', box(1, 200), 'contract_amount'),
-    finding('1,000', box(1, 300, 30), 'contract_amount'),
+    finding('1,000,00', box(1, 300, 52), 'contract_amount'),
   ]);
   findings.remove([findings.entities.value[0].id]);
   async function frames(): Promise<void> {

@@ -15,7 +15,11 @@ const mark = (id: string, type = 'name_cn') =>
 const movedTo = (x: number, moved = mark('a')) =>
   withAdjustedBox(moved, 0, { ...BOX, x }, { 1: { width: 600, height: 800 } })!;
 
+const guess = mark('a');
+guess.meta = { ...guess.meta, anchorStatus: 'approximate', anchorReason: '回退默认框' };
+
 test.each<[string, ReviewEntity[], number]>([
+  ['moved from a guessed place onto its text', [movedTo(200, guess)], 0],
   ['moved a little', [movedTo(25)], 0],
   ['moved off its text', [movedTo(200)], 1],
   ['moved off its text, over which another one lies', [movedTo(200), mark('b')], 0],

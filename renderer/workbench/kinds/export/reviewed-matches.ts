@@ -17,6 +17,7 @@ import { entityPseudonymKey } from '#renderer/review/model/entity-keys.ts';
 import { assertNoPseudonymMigrationNeeded } from '#renderer/review/model/pseudonyms/entry-merge.ts';
 import { amountDisplayText, createPseudonymLookup } from '#renderer/review/model/pseudonyms/lookup.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import { entryActionOf } from '#renderer/review/model/pseudonyms/recompute-entries.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { isCodeAmount, typeActionOf } from '#renderer/review/policy/mask-actions.ts';
 import { scanSpanOf } from '#renderer/views/document-review/findings/markdown-entity.ts';
@@ -68,7 +69,14 @@ export function reviewedMatches(masked: readonly ReviewEntity[], document: Revie
   const { documentText, replacesByText, paintsMasks, amountDisplay } = document;
   const draft = document.isTextOfPages ? allStars(document.draft) : document.draft;
   const isSelective = draft.pseudonymStyle === 'selective';
-  const entries = new Map(draft.enablePseudonymization ? draft.pseudonymEntries.map((e) => [e.key, e]) : []);
+  // A name that is only painted over on its page has a pseudonym in the text, as in any other, and can be restored there.
+  const entryOf = (entry: PseudonymEntry) =>
+    document.isTextOfPages && entry.action === 'mask'
+      ? { ...entry, action: entryActionOf(entry, draft.pseudonymTypeActions) }
+      : entry;
+  const entries = new Map(
+    draft.enablePseudonymization ? draft.pseudonymEntries.map((entry) => [entry.key, entryOf(entry)]) : [],
+  );
   const contextOf = ({ meta, startOffset, endOffset }: ReviewEntity) =>
     amountFuzzContext(withAmountFuzzContext(meta, documentText, startOffset, endOffset));
   const lookup = createPseudonymLookup({ ...document, entries, isSelective });

@@ -1,10 +1,10 @@
 // Which of the amounts that were read in a region become findings.
 import type { RegionAmountResult } from '#bridge/contract/pdf-review.ts';
 import type { IncomingEntity } from '#renderer/review/model/review-entity.ts';
+import { numeralsOf } from '#renderer/review/pages/geometry/amount-text.ts';
 import { sourceBoxesOf } from '#renderer/review/pages/geometry/duplicates.ts';
 import { isApproximateFallbackBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import { rectCoverageRatio } from '#renderer/review/pages/geometry/rects.ts';
-import type { Rect } from '#shared/geometry/boxes.ts';
 import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 import { sharedRegionShare } from '#shared/pdf/region-amount-rules.ts';
 import { isHiddenByType, isRejectedEntity } from '#shared/workspace/finding-origin.ts';
@@ -12,8 +12,10 @@ import { manualEntity } from '../manual-entity.ts';
 
 /** Detection may take a currency or a unit more or less; a mask over several amounts was none of them. */
 const SAME_AMOUNT_FROM = 0.5;
-/** Brackets may stand beside the mask of their amount, but no digits. */
+/** Brackets or a unit may stand beside the mask of their amount. */
 const MASKED_FROM = 0.75;
+/** Of a mask that was read otherwise: what is left out is narrower than a digit. */
+const WHOLLY_MASKED_FROM = 0.95;
 
 const isSure = ({ precise, reason }: RegionAmountCandidate) => precise && !reason;
 
@@ -57,14 +59,18 @@ export function evaluateCandidates(
   const metrics = { [pageNumber]: { width, height } };
   const placesOf = (known: readonly IncomingEntity[]) =>
     known.flatMap((entity) => sourceBoxesOf(entity, metrics)).filter((box) => box.pageNumber === pageNumber);
-  const isUnder = (masks: readonly Rect[], { bbox }: RegionAmountCandidate) =>
-    rectCoverageRatio(bbox, masks) >= MASKED_FROM;
+  const isUnder = (masks: readonly IncomingEntity[], { bbox, text }: RegionAmountCandidate) => {
+    const same = masks.filter((mask) => numeralsOf(mask.original ?? mask.text ?? '') === numeralsOf(text));
+    return (
+      rectCoverageRatio(bbox, placesOf(same)) >= MASKED_FROM ||
+      rectCoverageRatio(bbox, placesOf(masks)) >= WHOLLY_MASKED_FROM
+    );
+  };
   const amounts = entities.filter(
     (entity) => entity.type === 'contract_amount' && !isApproximateFallbackBox(entity),
   );
   const active = amounts.filter((entity) => !isRejectedEntity(entity));
-  const masks = placesOf(active);
-  const masksBefore = placesOf(active.filter(({ id }) => !added.includes(id)));
+  const before = active.filter(({ id }) => !added.includes(id));
   const deletedPlaces = placesOf(
     amounts.filter((entity) => isRejectedEntity(entity) && !isHiddenByType(entity)),
   );
@@ -75,7 +81,7 @@ export function evaluateCandidates(
     const additions: IncomingEntity[] = [];
     const unresolved: RegionAmountCandidate[] = [];
     for (const candidate of candidates) {
-      if (isUnder([...masks, ...placesOf(additions)], candidate)) continue;
+      if (isUnder([...active, ...additions], candidate)) continue;
       if (isSure(candidate)) additions.push(amountEntity(candidate, result, batchId));
       else unresolved.push(candidate);
     }
@@ -84,7 +90,7 @@ export function evaluateCandidates(
 
   // The same sum may have been read with its unit and without.
   const missing = result.candidates
-    .filter((candidate) => !isUnder(masksBefore, candidate))
+    .filter((candidate) => !isUnder(before, candidate))
     .sort((a, b) => b.bbox.width - a.bbox.width);
   const undecided = missing.filter((candidate) => !isDeleted(candidate));
   const hasNew = undecided.some(isSure);
