@@ -2,7 +2,6 @@
 // encrypted hangs on it, so a second copy lies beside it.
 import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import { replaceFileAtomically, syncFolder } from '#main/base/atomic-file.ts';
 import { inDataFolder } from '#main/base/data-folder.ts';
 import { codeOf } from '#shared/errors.ts';
@@ -73,12 +72,15 @@ async function readIntact(path: string): Promise<KeyHierarchyFile> {
   return checkKeyFile(JSON.parse(await readFile(path, 'utf8')));
 }
 
+const OTHER_VERSION = '密钥层级文件版本无效';
+
 /**
  * A file that another program holds for a moment is not damaged: it may say something newer than its copy. So does one in
  * the form of a later version.
  */
 function isDamage(error: unknown): boolean {
-  return codeOf(error) === 'EIO' || error instanceof SyntaxError;
+  const isNewer = error instanceof Error && ('syscall' in error || error.message === OTHER_VERSION);
+  return codeOf(error) === 'EIO' || !isNewer;
 }
 
 export async function writeKeyFile(path: string, file: KeyHierarchyFile): Promise<void> {
@@ -109,10 +111,13 @@ export async function alignCopies(path: string): Promise<void> {
     [path, secondCopyOf(path)].map((name) => readIntact(name).catch(() => null)),
   );
   if (first) {
-    if (!isDeepStrictEqual(first, second)) await writeSecondCopy(path, first);
+    // One save has written both. Where they differ all the same, one is damaged, and it may be the first.
+    const isSameSave = first.cmkId === second?.cmkId && first.updatedAt === second.updatedAt;
+    if (!isSameSave) await writeSecondCopy(path, first);
     return;
   }
-  const file = await readKeyFile(path);
+  // Whoever has lost the file has not asked for a new key.
+  const file = (await readKeyFile(path)) ?? second;
   if (file) await replaceKeyFile(path, file);
 }
 
@@ -133,10 +138,8 @@ export async function readKeyFileSetAside(path: string, cmkId: unknown): Promise
 function checkKeyFile(file: unknown): KeyHierarchyFile {
   demand(isRecord(file), '密钥层级文件格式无效');
   const { passwordSlot, deviceRecoverySlot } = file;
-  demand(
-    file.schemaVersion === 1 && isId(file.cmkId) && isTime(file.createdAt) && isTime(file.updatedAt),
-    '密钥层级文件版本无效',
-  );
+  demand(file.schemaVersion === 1, OTHER_VERSION);
+  demand(isId(file.cmkId) && isTime(file.createdAt) && isTime(file.updatedAt), '密钥层级文件格式无效');
   demand(file.passwordPending === undefined || file.passwordPending === true, '密码待设置状态无效');
   demand(
     isSlot(passwordSlot, 'password-cmk') &&

@@ -208,6 +208,22 @@ test('a damaged key file is replaced by its second copy, which never brings an o
   ]);
 });
 
+test.each<[string, (keyFile: string) => Promise<unknown>]>([
+  ['gone', (keyFile) => rm(keyFile)],
+  [
+    'damaged in one character',
+    async (keyFile) =>
+      writeFile(keyFile, (await readFile(keyFile, 'utf8')).replace(/(?<="ciphertextBase64": ")./, '?')),
+  ],
+])('a key file that is %s comes back from its copy at the next start', async (_, harm) => {
+  const { keyFile, password, store, read, keys } = await setUp();
+  await store();
+  await harm(keyFile);
+  await alignCopies(keyFile);
+  await keys.unlock(password);
+  expect(await read()).toBe('张三');
+});
+
 test.each([
   ['password ', 'password'],
   ['password', '\u3000password\n'],

@@ -130,6 +130,19 @@ describe('one document', () => {
     },
   );
 
+  test('what is black on a page is not half readable in its text, beside others that are', async () => {
+    const { page, items } = start(['合同.pdf'], {}, [FINDINGS[0]]);
+    setItemExportMode(items[0], 'selective_pseudonym');
+    materializeBatchPseudonyms(items);
+    useActiveReview().editFindings(items[0], (draft) => ({
+      ...draft,
+      pseudonymTypeActions: { name_cn: 'partial_star' },
+      pseudonymEntries: draft.pseudonymEntries.map((entry) => ({ ...entry, action: 'mask' })),
+    }));
+    await exportSingle(items[0], { redact: false, exportMarkdown: true });
+    expect(page.calls(APPLY).at(-1)?.matches).toMatchObject([{ masked: '***' }]);
+  });
+
   test('a PDF and its texts share one table, and the texts also mask what has no place on the page', async () => {
     const { page, items } = start(['合同.pdf']);
     items[0].canonicalDocument!.warnings = ['page-1:notes_left_out'];

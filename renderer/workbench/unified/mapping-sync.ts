@@ -107,7 +107,10 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   function applyUnifiedDocumentStyle<Draft extends FindingsDraft>(item: BatchItem, draft: Draft): Draft {
     if (!draft.enablePseudonymization) return draft;
     const isSelective = draft.pseudonymStyle === 'selective';
-    const used = draft.pseudonymEntries.filter(({ action }) => !isSelective || action === 'pseudonym');
+    // What is only painted over on pages has its pseudonym in their text.
+    const used = draft.pseudonymEntries.filter(
+      ({ action }) => !isSelective || action === 'pseudonym' || action === 'mask',
+    );
     const keys = used.map(({ key }) => key);
     const isChanged = project.setDocumentPseudonymStyle(item.id, draft.pseudonymStyle, keys);
     return isChanged ? withTokens(item, draft) : draft;

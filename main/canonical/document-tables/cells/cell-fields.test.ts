@@ -80,6 +80,13 @@ test('the unit in the corner of a table makes no sums of its years', () => {
     ['年度(元)', '36500'],
   ];
   expect(fieldsIn(prices)).toEqual(['9300: 金额', '36500: 金额']);
+  const plans = [
+    ['月度(元)', '年度(元)'],
+    ['198', '1980'],
+    ['398', '1999'],
+  ];
+  expect(fieldsIn(plans)).toEqual(['198: 金额', '1980: 金额', '398: 金额', '1999: 金额']);
+  expect(fieldsIn([['年度(元)', '1980']])).toEqual(['1980: 金额']);
 });
 
 test('words under a header that announces no names are none', () => {

@@ -194,8 +194,13 @@ function inheritedHeaders(row: readonly GridCell[]): GridCell[] {
   return headers.length === row.length && isHeader(headers) ? headers : [];
 }
 
-function announcedBy(label: GridCell, field: Field, cell: GridCell) {
-  const isPeriod = PERIOD_BY_CORNER.test(`${label.compact} ${cell.compact}`);
+/** Beside the corner the years go on: 2021 | 2022. But 1980 below or beside another 年度（元） is a price. */
+function announcedBy(label: GridCell, field: Field, cell: GridCell, row: readonly GridCell[] = []) {
+  const goesOn = row.some(({ compact }) => Math.abs(Number(compact) - Number(cell.compact)) === 1);
+  const isPeriod =
+    label.cell.colIndex === 0 &&
+    (row.length === 0 || goesOn) &&
+    PERIOD_BY_CORNER.test(`${label.compact} ${cell.compact}`);
   return { cell, field: isPeriod ? '无' : field, label } as const;
 }
 
@@ -227,7 +232,7 @@ function readRow(
     if (isValue) {
       if (field && field !== 'free')
         found.set(cell.cell, {
-          ...announcedBy(label!, field, cell),
+          ...announcedBy(label!, field, cell, row),
           isUnderHeader: false,
           isFurther: values > 0,
         });

@@ -343,10 +343,14 @@ const amount = (text: string, y: number, precise = true, width = 60): RegionAmou
 });
 
 test('a framed column gets its new amounts, framed again those that were deleted', async () => {
+  const drawnIn = manualEntity({ text: '700.00', type: 'contract_amount' }, [box(1, 350, 46)], {
+    userAdjusted: true,
+  });
   const { tools, pane, findings, page, listed } = open([
     finding('80,000.00元', box(1, 100), 'contract_amount'),
     finding('500.00元', box(1, 200), 'contract_amount'),
     finding('1,000,00', box(1, 300, 52), 'contract_amount'),
+    drawnIn,
   ]);
   findings.remove([findings.entities.value[0].id]);
   async function frames(): Promise<void> {
@@ -358,6 +362,7 @@ test('a framed column gets its new amounts, framed again those that were deleted
       amount('80,000.00元', 100),
       amount('500.00', 200, true, 49),
       amount('1,000,000', 300),
+      amount('700.00', 350),
       amount('万元', 400, false),
     ];
     const result = { pageNumber: 1, pageWidth: 600, pageHeight: 800, candidates, usedCropOcr: true };
@@ -365,8 +370,8 @@ test('a framed column gets its new amounts, framed again those that were deleted
     await expect.poll(() => tools.amounts.phase.value).toBe('done');
   }
   await frames();
-  expect(pane.notice.value).toBe('已添加 1 处敏感信息；已删除的 1 处金额仍可读，再次框选即可补录');
-  const masked = ['1,000,000 1:300', '500.00元 1:200'];
+  expect(pane.notice.value).toBe('已添加 2 处敏感信息；已删除的 1 处金额仍可读，再次框选即可补录');
+  const masked = ['1,000,000 1:300', '500.00元 1:200', '700.00 1:350'];
   expect(listed()).toEqual(masked);
   await frames();
   expect(pane.notice.value).toBe('已添加 1 处敏感信息');

@@ -2,6 +2,7 @@
 
 import { EXPORT_MODE_LABELS } from '#renderer/review/components/review-labels.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import type { TypeActions } from '#renderer/review/policy/mask-actions.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
 import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import type { BatchItem, FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
@@ -69,6 +70,15 @@ function askedActions({ advanced }: AiCollabRedactionOptions): Record<string, Ps
   );
 }
 
+/** For what the user's profile says of a type, as for the whole copy. */
+const leavingAction = (action: PseudonymTypeAction, { executionMode }: AiCollabRedactionOptions) =>
+  executionMode === 'automatic' && action === 'partial_star' ? 'full_star' : action;
+
+function actionsWith(own: TypeActions, options: AiCollabRedactionOptions): TypeActions {
+  const actions = Object.entries({ ...own, ...askedActions(options) });
+  return Object.fromEntries(actions.map(([type, action]) => [type, leavingAction(action, options)]));
+}
+
 /** Only a Word file has these; the others answer nothing. */
 function askedContentOf(draft: FindingsDraft, { advanced, executionMode }: AiCollabRedactionOptions) {
   if (!('removeImages' in draft)) return {};
@@ -92,10 +102,11 @@ function withAskedLook(draft: FindingsDraft, options: AiCollabRedactionOptions):
     ...draft,
     ...askedContentOf(draft, options),
     maskStyle: advanced?.maskStyle ?? (maskingMode === 'purple_overlay' ? 'purple' : draft.maskStyle),
-    pseudonymTypeActions: { ...draft.pseudonymTypeActions, ...actions },
+    pseudonymTypeActions: actionsWith(draft.pseudonymTypeActions, options),
     pseudonymEntries: draft.pseudonymEntries.map((entry) => {
-      const action = entry.action && actions[normalizeEntityType(entry.entityType)];
-      return action ? { ...entry, action } : entry;
+      if (!entry.action) return entry;
+      const action = actions[normalizeEntityType(entry.entityType)] ?? leavingAction(entry.action, options);
+      return { ...entry, action };
     }),
   };
 }
@@ -113,9 +124,8 @@ function applyOptions(item: BatchItem, options: AiCollabRedactionOptions): Promi
   const review = useActiveReview();
   review.editFindings(item, (draft) => withAskedLook(draft, options));
   const mode = askedModeOf(item);
-  const actions = askedActions(options);
   review.editSheet(item, (draft) => {
-    const pseudonymTypeActions = { ...draft.pseudonymTypeActions, ...actions };
+    const pseudonymTypeActions = actionsWith(draft.pseudonymTypeActions, options);
     const amounts = amountDisplayOf(resolveItemProfile(item));
     return applyExcelExportMode({ ...draft, pseudonymTypeActions }, mode, amounts, true);
   });

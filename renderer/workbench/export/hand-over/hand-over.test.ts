@@ -497,8 +497,16 @@ test('for an automatic run the assistant can add to what the user removes and ma
   const asked = { taskMode: 'ai_process', maskingMode: 'default_mask', advanced } as const;
   const { items } = start({ '甲.docx': 'ready' }, { ...AUTOMATIC, ...asked });
   useProfilesStore().inUse = { ...SYSTEM_PROFILE, docx: { ...SYSTEM_PROFILE.docx, removeImages: true } };
+  useActiveReview().editFindings(items[0], (draft) => ({
+    ...draft,
+    pseudonymTypeActions: { phone: 'partial_star' },
+  }));
   await takeAskedOptions(items[0]);
-  expect(items[0].reviewDraft).toMatchObject({ removeImages: true, exportMaskingMode: 'full' });
+  expect(items[0].reviewDraft).toMatchObject({
+    removeImages: true,
+    exportMaskingMode: 'full',
+    pseudonymTypeActions: { phone: 'full_star' },
+  });
 });
 
 test('what was asked for and handed over is no work of the user, whom nobody asks whether to keep it', async () => {

@@ -43,7 +43,9 @@ function writtenTokensOf(item: BatchItem): Map<string, string> {
   );
   const written = draft.pseudonymEntries.filter(({ key, action, currentValue }) => {
     const isLive = keys.has(normalizeEntityKey(key));
-    const isToken = draft.pseudonymStyle !== 'selective' || !action || action === 'pseudonym';
+    // What is only painted over on pages has its pseudonym in their text.
+    const isToken =
+      draft.pseudonymStyle !== 'selective' || !action || action === 'pseudonym' || action === 'mask';
     return isLive && isToken && currentValue && !isAmountFigure(key, currentValue);
   });
   return new Map(written.map(({ key, currentValue }) => [currentValue.trim(), textOfKey(key)]));

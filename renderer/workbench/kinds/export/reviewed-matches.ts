@@ -70,10 +70,12 @@ export function reviewedMatches(masked: readonly ReviewEntity[], document: Revie
   const draft = document.isTextOfPages ? allStars(document.draft) : document.draft;
   const isSelective = draft.pseudonymStyle === 'selective';
   // A name that is only painted over on its page has a pseudonym in the text, as in any other, and can be restored there.
-  const entryOf = (entry: PseudonymEntry) =>
-    document.isTextOfPages && entry.action === 'mask'
-      ? { ...entry, action: entryActionOf(entry, draft.pseudonymTypeActions) }
-      : entry;
+  // Beside others that show a half of themselves it has stars.
+  const entryOf = (entry: PseudonymEntry): PseudonymEntry => {
+    if (!document.isTextOfPages || entry.action !== 'mask') return entry;
+    const action = entryActionOf(entry, draft.pseudonymTypeActions);
+    return { ...entry, action: action === 'partial_star' ? 'full_star' : action };
+  };
   const entries = new Map(
     draft.enablePseudonymization ? draft.pseudonymEntries.map((entry) => [entry.key, entryOf(entry)]) : [],
   );

@@ -60,7 +60,11 @@ export function evaluateCandidates(
   const placesOf = (known: readonly IncomingEntity[]) =>
     known.flatMap((entity) => sourceBoxesOf(entity, metrics)).filter((box) => box.pageNumber === pageNumber);
   const isUnder = (masks: readonly IncomingEntity[], { bbox, text }: RegionAmountCandidate) => {
-    const same = masks.filter((mask) => numeralsOf(mask.original ?? mask.text ?? '') === numeralsOf(text));
+    // One whose sides the user has drawn in doesn't hold all of its text any more.
+    const same = masks.filter(
+      ({ meta, original, text: own = '' }) =>
+        !meta?.userAdjusted && numeralsOf(original ?? own) === numeralsOf(text),
+    );
     return (
       rectCoverageRatio(bbox, placesOf(same)) >= MASKED_FROM ||
       rectCoverageRatio(bbox, placesOf(masks)) >= WHOLLY_MASKED_FROM
