@@ -17,8 +17,8 @@ export interface RecentWorkspace {
   /** null: never saved on this machine. */
   lastSavedAt?: string | null;
   documentCount: number | null;
-  /** Missing in entries of earlier versions. */
-  documentIds?: string[];
+  /** The assistant's job for which it was saved. Entries of earlier versions know none. */
+  aiJobId?: string | null;
   fileExists: boolean;
 }
 
@@ -70,6 +70,8 @@ export interface WorkspaceSaveRequest extends ProjectContent {
   filePath: string;
   /** The file that the project was opened from. Absent: `filePath`; null or empty: none. */
   sourceFilePath?: string | null;
+  /** The assistant's job for which it is reviewed. */
+  aiJobId?: string | null;
 }
 
 export interface WorkspaceSaveResult {

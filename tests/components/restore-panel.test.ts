@@ -274,6 +274,21 @@ test.each([
   ).toEqual([]);
 });
 
+test('the names of the batch are not offered for a text with a passage from elsewhere', async () => {
+  const { page } = await takes(['/诉状.docx'], {
+    'pseudonym:find-restore-tables': () => ({ ...FOUND, doubt: 'mixed' }),
+    'pseudonym:restore-docx': () => {
+      const answer = success() as RestoreSuccess;
+      const stats = { ...answer.stats, residual_tokens: ['【李某】'], has_others_tokens: true as const };
+      return { ...answer, stats };
+    },
+  });
+  await shows(page, '已匹配');
+  await click(page, '检查并开始回填');
+  await shows(page, '【李某】');
+  expect(await page.evaluate(() => document.body.innerText)).not.toContain('一并还原');
+});
+
 test('what belongs to the other documents of the batch comes back with one click, beside the first file', async () => {
   const answers = [
     { outputPath: '/还原/诉状.docx', residual_tokens: ['【保证人李某】'], has_others_tokens: true as const },

@@ -284,6 +284,36 @@ test('a passage from the copy of another client is pointed out', async () => {
   expect(unproven).not.toHaveProperty('matchedPath');
 });
 
+test('two copies of one matter are joined, though the second has no figure that the first does not quote', async () => {
+  const { tables } = await createTestTables();
+  const { copy } = await leaves(tables, STEEL, WANG);
+  const receipt = (name: string) =>
+    `今收到${name}交来的部分货款，其余部分由其在月底之前转入本公司的账户，逾期另行结算。2024年3月5日`;
+  const matches = [pseudonymAt(LI[0], '【姓名001】', 3)];
+  const texts = { '收条.md': receipt(LI[0]) };
+  await savePseudonymMapping(tables, { matches, sourceFile: '收条.md', texts });
+  const returned = receipt('【姓名001】');
+  for (const text of [copy + returned, returned + copy]) {
+    const found = await finds(tables, text);
+    expect(found).toHaveProperty('doubt', 'joined');
+    expect(found).not.toHaveProperty('matchedPath');
+  }
+  // The same form, filled in anew.
+  expect(await finds(tables, copy + receipt('买受人'))).toHaveProperty('doubt', 'mixed');
+
+  // The batch has also left with one table, which knows them all.
+  const both = [
+    pseudonymAt(WANG[0], '【姓名001】', 2, { sourceFile: FILE }),
+    pseudonymAt(WANG[1], '【联系001】', 8, { sourceFile: FILE }, 'phone'),
+    pseudonymAt(LI[0], '【姓名002】', 3, { sourceFile: '收条.md' }),
+  ];
+  await savePseudonymMapping(tables, {
+    ...{ scope: 'project', sourceFiles: [FILE, '收条.md'], matches: both },
+    texts: { ...texts, [FILE]: TEMPLATE(...WANG, STEEL) },
+  });
+  expect((await finds(tables, copy + receipt('【姓名002】'))).doubt).not.toBe('joined');
+});
+
 test('a clause that another client has too, from a template, neither joins nor divides what came back', async () => {
   const clause =
     '双方对在履行中知悉的商业秘密负有保密义务，该义务在合同终止后继续有效三年，违反的应赔偿全部损失。';

@@ -43,6 +43,7 @@ const TELLING_PRINTS = 3;
 const CLEAR_MAJORITY = 4;
 /** So many come from a sentence that was taken over. */
 const FOREIGN_PRINTS = 12;
+const MOSTLY = 0.5;
 /** So many figures and surnames of its own a document shares with no other client's copy of the same form. */
 const TELLING_SIGNS = 6;
 const LEAST_FIGURES = 2;
@@ -74,6 +75,8 @@ interface Evidence {
   /** Two tables that answer alike are as good as one. */
   answers: string;
   like?: ReturnType<typeof likeness>;
+  /** All copies of the table that are like the document, `like` among them. */
+  alike: readonly ReturnType<typeof likeness>[];
   /** Against those of its copy. An edit may add figures or take some out; another client's copy has other ones. */
   ownFigures: 'same' | 'edited' | 'other';
   /** Those of the document that its copies had. Without any, the table says nothing about the others. */
@@ -192,16 +195,18 @@ function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined
 function readEvidence(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
   const nothing = {
     ...{ figures: new Uint32Array(), figuresInPlace: [], ownFigures: 'other' as const },
-    ...{ originals: new Set<string>(), names: new Map<string, string>() },
+    ...{ originals: new Set<string>(), names: new Map<string, string>(), alike: [] },
   };
   if (!document) return { ...nothing, tokens: [], answers: '' };
   const isThere = (token: string) =>
     WHOLE_IN_BRACKETS.test(token) ? document.bracketed.has(usualForm(token)) : document.text.includes(token);
   const present = Object.keys(table.mappings).filter((token) => token.trim() && isThere(token));
   const copies = Array.isArray(table.copies) ? table.copies : [];
-  const [like] = (present.length > 0 ? copies : [])
+  const likes = (present.length > 0 ? copies : [])
     .map((copy) => likeness(copy, document.prints))
     .sort((a, b) => b.ofReturned - a.ofReturned);
+  const like = likes.at(0);
+  const alike = likes.filter(isAlike);
   // 甲 stands in any contract, so that the text around it has to speak for the table.
   const telling = present.filter(isDistinctPseudonym);
   const tokens = telling.length === 0 && like && isAlike(like) ? present : telling;
@@ -211,7 +216,7 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
     figures: sharedPrints(noted, document.figures),
   }));
   const figures = Uint32Array.from(new Set(shared.flatMap((copy) => [...copy.figures]))).sort();
-  if (figures.length === 0) return { ...nothing, document, tokens, answers, like };
+  if (figures.length === 0) return { ...nothing, document, tokens, answers, like, alike };
   const has = (number: typeof Math.max) => (copy: (typeof shared)[number]) =>
     copy.figures.length === number(copy.noted.length, document.figures.length);
   const figuresInPlace = shared.flatMap((one, index) => {
@@ -230,7 +235,7 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
     noted.every((figure, index) => figure === document.earlierFigures[index]);
   const isSame = shared.some(has(Math.max)) || shared.some(isEarlierNote);
   const ownFigures = isSame ? 'same' : shared.some(has(Math.min)) ? 'edited' : 'other';
-  return { document, tokens, answers, like, ownFigures, figures, figuresInPlace, originals, names };
+  return { document, tokens, answers, like, alike, ownFigures, figures, figuresInPlace, originals, names };
 }
 
 /**
@@ -302,13 +307,14 @@ function ownerOf(
   // A table without notes may be that of a document from the same template.
   const isUnnoted = rivals.some(({ like, tokens }) => !like && tokens.length >= best.tokens.length);
   if (isUnnoted || !isAlike(best.like)) return undefined;
-  const contests = rivals.flatMap(({ like, figures }) =>
-    like
-      ? {
-          ...{ ours: printsOnlyIn(best.like!, like), theirs: printsOnlyIn(like, best.like!) },
-          ...{ isOurs: knowsMore(best.figures, figures), isTheirs: knowsMore(figures, best.figures) },
-        }
-      : [],
+  // An export of the whole batch has the pseudonyms of both.
+  const knowsBoth = (one: Evidence, other: Evidence) =>
+    ranked.some(({ alike }) =>
+      [one, other].every(({ like }) => alike.some((copy) => printsOnlyIn(like!, copy) < TELLING_PRINTS)),
+    );
+  if (rivals.some((rival) => isJoinedTo(best, rival) && !knowsBoth(best, rival))) return 'joined';
+  const contests = rivals.flatMap(({ like }) =>
+    like ? { ours: printsOnlyIn(best.like!, like), theirs: printsOnlyIn(like, best.like!) } : [],
   );
   const doubts = contests.filter(
     ({ ours, theirs }) => ours < TELLING_PRINTS || ours < theirs * CLEAR_MAJORITY,
@@ -318,12 +324,25 @@ function ownerOf(
     const all = candidates.map(({ evidence }) => evidence[index]);
     const { table, answers } = best;
     const isCertain = isProven(best.document ?? document, best, all);
-    const isOfRival = contests.some(({ isOurs, isTheirs }) => isTheirs && !isOurs);
+    const isOfRival = rivals.some(
+      ({ figures }) => knowsMore(figures, best.figures) && !knowsMore(best.figures, figures),
+    );
     return isCertain || !isOfRival ? { table, answers, isMixed, isProven: isCertain } : 'mixed';
   }
-  const shared = doubts.filter(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS);
-  if (shared.some(({ isOurs, isTheirs }) => isOurs && isTheirs)) return 'joined';
-  return shared.length > 0 ? 'mixed' : undefined;
+  return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'mixed' : undefined;
+}
+
+/** Most of another copy, with its pseudonyms. A template that both come from, or a clause of it, is no other copy. */
+function isJoinedTo(best: Evidence, { document, like, tokens }: Evidence): boolean {
+  if (!document || !like || !isAlike(like)) return false;
+  const theirs = printsOnlyIn(like, best.like!);
+  if (theirs < FOREIGN_PRINTS || theirs < like.shared.length * MOSTLY) return false;
+  const places = findPatternMatches(document.text, tokens.map(usualForm));
+  return tokens.some((token) => {
+    // One copy begins the document, the other ends it.
+    const own = places.get(usualForm(token)) ?? [];
+    return isInPlace(like, document.text, [...own.slice(0, 4), ...own.slice(-4)]);
+  });
 }
 
 /** Dates and sums of the matter itself. A clause of the firm's template, which other clients have too, brings none along. */

@@ -56,7 +56,10 @@ export class RecentWorkspaceIndex {
       const entries = await this.#read();
       const stored = entries.find((entry) => isOf(entry, filePath));
       const { lastSavedAt = stored?.lastSavedAt, ...entry } = entryFor(stored);
-      const others = entries.filter((other) => !isOf(other, filePath));
+      // What a run has stored is out of date once the user has saved his own work on it.
+      const isReplaced = (other: RecentWorkspace) =>
+        isOf(other, filePath) || (isOfRun(other) && !!other.aiJobId && other.aiJobId === entry.aiJobId);
+      const others = entries.filter((other) => !isReplaced(other));
       const all = ownFirst([{ filePath, ...entry, lastSavedAt, fileExists: true }, ...others]);
       await this.#write(all.slice(0, MAX_ENTRIES));
     });

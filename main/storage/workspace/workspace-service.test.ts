@@ -1,9 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { access, mkdir, readFile, rename, rm, truncate, writeFile } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import type { OpenedProject } from '#bridge/contract/workspace.ts';
 import type { SourceRegistry } from '#main/service/sources/source-registry.ts';
+import { keptReviewFile } from '#shared/aicollab/job-ids.ts';
 import {
   MARKDOWN_SOURCE,
   markdownDocument,
@@ -23,7 +25,7 @@ test.each(['v1', 'v2', 'v3'] as const)(
   async (format) => {
     const { service, pathOf, bytesOf, ocrPages } = await createTestWorkspaces();
     const filePath = pathOf('a.qav');
-    expect(await service.save({ ...contentOf(), filePath, format })).toMatchObject({
+    expect(await service.save({ ...contentOf(), filePath, format, aiJobId: 'mvj' })).toMatchObject({
       format,
       savedRevision: 1,
     });
@@ -35,7 +37,7 @@ test.each(['v1', 'v2', 'v3'] as const)(
     );
     expect(await service.readReviewProfile(filePath)).toMatchObject({ format, sourceName: '借款纠纷' });
     expect(await service.listRecent()).toMatchObject([
-      { filePath, documentCount: 2, reusableCorrectionCount: 1 },
+      { filePath, documentCount: 2, reusableCorrectionCount: 1, aiJobId: 'mvj' },
     ]);
   },
 );
@@ -427,14 +429,20 @@ test('a review that an automatic run has stored takes no place from those that t
   );
   await mkdir(pathOf('private-review', 'automatic'), { recursive: true });
   const own = pathOf('张三案.qav');
-  for (const path of [own, ...ofRuns]) {
+  const save = async (path: string) => {
     await writeFile(path, '');
-    await index.remember(path, () => ({ displayName: '', lastOpenedAt: '', documentCount: 1 }));
-  }
+    const entry = { displayName: '', lastOpenedAt: '', documentCount: 1, aiJobId: basename(path) };
+    await index.remember(path, () => entry);
+  };
+  const listed = async () => (await index.list()).map(({ filePath }) => filePath);
+  for (const path of [own, ...ofRuns]) await save(path);
   // Its job has been forgotten.
   await rm(ofRuns[20]);
-  const listed = (await index.list()).map(({ filePath }) => filePath);
-  expect(listed).toEqual([own, ...ofRuns.slice(2, 20).reverse()]);
+  expect(await listed()).toEqual([own, ...ofRuns.slice(2, 20).reverse()]);
+  // The user has corrected the oldest.
+  const corrected = keptReviewFile(ofRuns[2]);
+  await save(corrected);
+  expect(await listed()).toEqual([corrected, own, ...ofRuns.slice(3, 20).reverse()]);
 });
 
 test('a file opens although the recent list can not be written', async () => {

@@ -76,6 +76,7 @@ export class WorkspaceService {
       ...describe(snapshot, filePath),
       lastOpenedAt: new Date().toISOString(),
       lastSavedAt: stored ? stored.lastSavedAt : snapshot.updatedAt,
+      aiJobId: stored?.aiJobId,
     }));
     return { filePath, ...opened };
   }
@@ -88,7 +89,7 @@ export class WorkspaceService {
   async save(request: WorkspaceSaveRequest): Promise<WorkspaceSaveResult> {
     if (!matchesItsSnapshot(request))
       throw codedError('WORKSPACE_REVISION_MISMATCH', '保存请求与 workspace revision 不一致');
-    const { projectId, filePath, revision, snapshot } = request;
+    const { projectId, filePath, revision, snapshot, aiJobId } = request;
     const written = await this.#inTurn(async () => {
       await this.#checkOwnFile(request);
       try {
@@ -108,6 +109,7 @@ export class WorkspaceService {
       ...describe(snapshot, filePath),
       lastOpenedAt: savedAt,
       lastSavedAt: savedAt,
+      aiJobId,
     }));
     return { projectId, filePath, savedRevision: revision, savedAt, ...written };
   }
@@ -120,7 +122,7 @@ export class WorkspaceService {
       lastOpenedAt: new Date().toISOString(),
       lastSavedAt: stored ? stored.lastSavedAt : null,
       documentCount: stored?.documentCount ?? null,
-      documentIds: stored?.documentIds,
+      aiJobId: stored?.aiJobId,
     }));
     return profile;
   }
@@ -250,7 +252,6 @@ function describe(snapshot: WorkspaceSnapshot, filePath: string) {
   return {
     displayName: buildRecentDisplayName(snapshot, filePath),
     documentCount: snapshot.documents.length,
-    documentIds: snapshot.documents.map(({ id }) => id),
   };
 }
 

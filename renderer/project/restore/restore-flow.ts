@@ -256,6 +256,11 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
   }
 
   function judge(answer: RoadAnswer): void {
+    if (choice.value.doubt === 'mixed') {
+      // The names of the batch would also get into the passage that comes from elsewhere.
+      for (const file of 'results' in answer ? answer.results : [answer])
+        if ('stats' in file) delete file.stats.has_others_tokens;
+    }
     if ('canceled' in answer) {
       goTo(2);
       saveCanceled.value = true;

@@ -558,24 +558,29 @@ test('whoever leaves the review can take it up again, as the assistant still wai
 
 test('a job whose review the user has saved is gone on with there, and never leaves by itself again', async () => {
   const error = { code: 'QAV_DAMAGED', message: '审查文件已损坏' };
-  const saved = { displayName: '', lastOpenedAt: '', documentCount: 1, fileExists: true };
-  const file = (filePath: string, path: string, lastSavedAt: string) => ({
-    ...{ ...saved, filePath, lastSavedAt, reusableContentKnown: false },
-    documentIds: [requestedItemId(path)],
+  const saved = { displayName: '', lastOpenedAt: '', documentCount: 1, reusableContentKnown: false };
+  const file = (filePath: string, aiJobId?: string | null, fileExists = true) => ({
+    ...saved,
+    filePath,
+    aiJobId,
+    fileExists,
   });
   const { page, aiJob } = setUp({
     'workspace:list-recent': () => ({
       success: true,
       data: [
-        file('/别的.qav', '/乙.docx', '2027-02-02'),
-        file('/从前.qav', '/甲.docx', '2026-12-31'),
-        file('/进度.qav', '/甲.docx', '2027-02-02'),
+        file('/自己的.qav', null),
+        file('/从前.qav'),
+        // The same document, of which other names stay readable there.
+        file('/别的任务.qav', 'b'),
+        file('/移走.qav', 'a', false),
+        file('/进度.qav', 'a'),
       ],
     }),
     'workspace:open': () => ({ success: false, error }),
   });
   const redactionOptions = { ...OPTIONS, executionMode: 'automatic' as const };
-  page.send('ai-collab:open-job', inReview('a', ['/甲.docx'], { createdAt: '2027-01-01', redactionOptions }));
+  page.send('ai-collab:open-job', inReview('a', ['/甲.docx'], { redactionOptions }));
   // A damaged file doesn't keep the assistant waiting, but the user has to look.
   await page.next(DETECT);
   expect(page.calls('workspace:open')).toEqual([{ filePath: '/进度.qav' }]);
@@ -583,39 +588,12 @@ test('a job whose review the user has saved is gone on with there, and never lea
   expect([aiJob.isReviewUnseen, aiJob.automatedAiJobIds.has('a')]).toEqual([false, true]);
 });
 
-test('what the user has saved before he agreed to a job is for another one, also when he leaves it for this', async () => {
-  const saved = {
-    filePath: '/进度.qav',
-    displayName: '',
-    lastOpenedAt: '',
-    documentCount: 1,
-    fileExists: true,
-  };
-  const documentIds = [requestedItemId('/甲.docx')];
-  const { page } = setUp({
-    'workspace:list-recent': () => ({
-      success: true,
-      data: [{ ...saved, documentIds, lastSavedAt: '2027-02-02', reusableContentKnown: false }],
-    }),
-    'workspace:open': () => ({ success: false, error: { code: 'QAV_DAMAGED', message: '' } }),
-  });
-  const job = inReview('a', ['/甲.docx'], { createdAt: '2027-01-01' });
-  page.send('ai-collab:open-job', { ...job, status: 'waiting_for_session_authorization' });
-  page.send('ai-collab:open-job', job);
-  (await page.next(DETECT)).answer({ success: false, error: '' });
-  expect(page.calls('workspace:open')).toEqual([]);
-  await useSession().resetToHome();
-  void useAiJobPreparation().prepareAgain();
-  await page.next(DETECT);
-  expect(page.calls('workspace:open')).toEqual([{ filePath: '/进度.qav' }]);
-});
-
 test('a review that comes back from the disk is the job’s when its documents are, to the byte', async () => {
   const paths = ['/案件/甲.docx', '/案件/乙.docx'];
   const job = inReview('a', paths, { scope: 'batch', documents: documentsOf('a', ...paths) });
   let onDisk = '乙';
   const { page, aiJob, documents } = setUp({
-    'ai-collab:list-pending': () => [inReview('b', ['/别的.docx']), job],
+    'ai-collab:list-pending': () => [inReview('b', ['/别的.docx']), job, inReview('c', paths)],
     'desensitization:read-source': ({ sourceRef: { id, fileName } }) => ({
       success: true,
       fileName,
@@ -663,6 +641,8 @@ test('a review that comes back from the disk is the job’s when its documents a
   onDisk = '改';
   expect(await find(second, own, first)).toBe(job);
   expect(page.toasts()).toEqual([expect.stringContaining('原文件已移走或改动')]);
+  // Another conversation waits for the same documents.
+  expect(await find(second, first)).toBe(job);
   expect(Object.values(useWorkspaceStore().sourceRefs).map(({ id }) => id)).toEqual(['甲.docx', '乙，已存']);
   job.status = 'round_completed';
   expect(await find(second, first)).toBe(null);

@@ -39,8 +39,6 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
 
   /** The back end announces a job again with every change of it. */
   const prepared = new Set<string>();
-  /** Whose documents the user may have worked on. What he saved of them before, also in leaving, was for another job. */
-  const begun = new Set<string>();
   const isRunning = ref(false);
 
   const isCurrent = ({ jobId }: AiCollabJobView) => aiJob.aiCollabJob?.jobId === jobId;
@@ -122,7 +120,6 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
 
   /** For a job that comes back by itself. The user may be at something else. */
   async function offer(job: AiCollabJobView): Promise<void> {
-    begun.add(job.jobId);
     if (isRoomFor(job.sourceRequest?.paths ?? [])) return prepare(job, true);
     if (prepared.has(job.jobId)) return;
     prepared.add(job.jobId);
@@ -151,8 +148,7 @@ export const useAiJobPreparation = defineStore('workbench-ai-job-preparation', (
     if (!isCurrent(job)) return;
     if (!hadDocuments && aiJob.hasJobDocuments) return;
     if ((isUnexpected && !isRoomFor(paths)) || !(await makeRoom(job, paths))) return sayThatItWaits(job);
-    const saved = begun.has(job.jobId) ? await savedReviewOf(job) : undefined;
-    begun.add(job.jobId);
+    const saved = await savedReviewOf(job);
     if (saved && (await openSavedReview(job, saved))) return;
     try {
       await attachFiles(job, paths);

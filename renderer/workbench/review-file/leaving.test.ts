@@ -190,11 +190,14 @@ test('a save waits until every document has the pseudonyms that the project has 
 
 test('what an automatic run has stored is left without a question, and gets a place once the user saves it', async () => {
   const { page, items } = start('docx', 'a.docx');
-  const jobPath = `/数据/private-review/automatic/mvj_${'0'.repeat(32)}.qav`;
+  const jobId = `mvj_${'0'.repeat(32)}`;
+  const jobPath = `/数据/private-review/automatic/${jobId}.qav`;
+  useDocuments().aiJobId = jobId;
   const saves = async (save: () => Promise<boolean>) => {
     const saved = save();
     const { request, answer } = await page.next('workspace:save');
-    const { projectId, revision: savedRevision, filePath } = request;
+    const { projectId, revision: savedRevision, filePath, aiJobId } = request;
+    expect(aiJobId).toBe(jobId);
     answer({ success: true, data: { projectId, filePath, savedRevision, savedAt: '', format: 'v3' } });
     expect(await saved).toBe(true);
     return filePath;
@@ -205,6 +208,8 @@ test('what an automatic run has stored is left without a question, and gets a pl
   expect(await saves(() => saveWithJob(jobPath))).toBe(jobPath);
   expect(useWorkspaceStore().needsSaving).toBe(false);
   change(true);
+  // His work doesn't go with the job.
+  expect(await saves(() => saveWithJob(jobPath))).toBe(`/数据/private-review/${jobId}.qav`);
   expect(await saves(saveReviewFile)).toBe('/a.qav');
   change(false);
   // The next delivery doesn't lead away from the user's own file.

@@ -30,19 +30,14 @@ function isOfReview(job: AiCollabJobView, documents: readonly WorkspaceDocument[
 /** Of a half-read PDF file the pages that are known belong to the stored source, and would be lost with it. */
 const isHalfRead = ({ detection }: WorkspaceDocument) => detection.pdfOcrProgress?.status === 'incomplete';
 
-/** The file in which the user has kept his work on the documents of this job. */
-export async function savedReviewOf(job: AiCollabJobView): Promise<string | undefined> {
+/**
+ * The file in which the user has kept his work on this job. In one on the same documents for another job he may have left
+ * other names readable.
+ */
+export async function savedReviewOf({ jobId }: AiCollabJobView): Promise<string | undefined> {
   const workspace = useWorkspaceStore();
   await workspace.listRecent();
-  const asked = new Set(requestedPathsOf(job).map(requestedItemId));
-  // What was saved before is the work on another job.
-  return workspace.recent.find(
-    ({ documentIds = [], lastSavedAt, fileExists }) =>
-      fileExists &&
-      (lastSavedAt ?? '') > job.createdAt &&
-      documentIds.length === asked.size &&
-      documentIds.every((id) => asked.has(id)),
-  )?.filePath;
+  return workspace.recent.find(({ aiJobId, fileExists }) => fileExists && aiJobId === jobId)?.filePath;
 }
 
 const release = (refs: readonly SourceRef[]) =>
@@ -89,13 +84,15 @@ export async function findJobOfReview(
   // After a start nobody announces a job that only waits for the user.
   const listed = await withinTime(pelno().aiCollab.listPending(), ANSWER_LIMIT_MS).catch(() => []);
   const jobs = listed?.filter((job) => isOfReview(job, documents)) ?? [];
-  const job = jobs.find((each) => !isDelivered(each)) ?? jobs.at(0);
+  const { aiCollabJob, aiJobDetectionSettings } = useAiJob();
+  // Two conversations may have asked for the same documents.
+  const inHand = jobs.find(({ jobId }) => jobId === aiCollabJob?.jobId);
+  const job = inHand ?? jobs.find((each) => !isDelivered(each)) ?? jobs.at(0);
   if (!job) return null;
   if (!(await takeOriginals(job, documents))) {
     if (!isDelivered(job)) return null;
     showToast('原文件已移走或改动，更正后不能重新交付。要撤回已交付的脱敏稿，请点击“取消协作”', 'warning');
   }
-  const { aiJobDetectionSettings } = useAiJob();
   for (const { jobId, redactionOptions } of [job, ...(job.documents ?? [])]) {
     // A profile that has been deleted since is still in the review.
     const settings = redactionOptions && (await settingsFor(redactionOptions).catch(() => null));

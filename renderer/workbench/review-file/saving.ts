@@ -7,6 +7,7 @@ import type { DamagedDocument } from '#bridge/contract/workspace.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import type { PrepareCloseDetail } from '#renderer/shell/close-guard.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { keptReviewFile } from '#shared/aicollab/job-ids.ts';
 import { needsPassword } from '#shared/password-codes.ts';
 import { isBeingDetected } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
@@ -192,12 +193,13 @@ export const useSaving = defineStore('workbench-saving', () => {
   }
 
   /**
-   * After an automatic run, when nobody has been asked for a place. The file goes with its job, so that the user is asked
-   * once he saves his own work. False when it could not be written.
+   * After an automatic run, when nobody has been asked for a place. The file goes with its job, unless the user has worked
+   * on it, and he is asked once he saves it himself. False when it could not be written.
    */
-  async function saveWithJob(path: string): Promise<boolean> {
+  async function saveWithJob(jobPath: string): Promise<boolean> {
     if (!(await snapshot.buildActiveWorkspaceSnapshot())) return false;
     if (workspace.filePath) return true;
+    const path = workspace.isTouched ? keptReviewFile(jobPath) : jobPath;
     // It takes the place of the file from which the sources are read.
     if (workspace.lastSavedRevision !== null) workspace.filePath = path;
     const isSaved = await workspace.saveTo(path);
