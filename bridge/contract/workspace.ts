@@ -18,7 +18,7 @@ export interface RecentWorkspace {
   lastSavedAt?: string | null;
   documentCount: number | null;
   /** The assistant's job for which it was saved. Entries of earlier versions know none. */
-  aiJobId?: string | null;
+  aiJobId?: string;
   fileExists: boolean;
 }
 
@@ -70,8 +70,6 @@ export interface WorkspaceSaveRequest extends ProjectContent {
   filePath: string;
   /** The file that the project was opened from. Absent: `filePath`; null or empty: none. */
   sourceFilePath?: string | null;
-  /** The assistant's job for which it is reviewed. */
-  aiJobId?: string | null;
 }
 
 export interface WorkspaceSaveResult {

@@ -74,13 +74,14 @@ interface Evidence {
   tokens: string[];
   /** Two tables that answer alike are as good as one. */
   answers: string;
+  mappings: PseudonymMappingTable['mappings'];
   like?: ReturnType<typeof likeness>;
-  /** All copies of the table that are like the document, `like` among them. */
-  alike: readonly ReturnType<typeof likeness>[];
   /** Against those of its copy. An edit may add figures or take some out; another client's copy has other ones. */
   ownFigures: 'same' | 'edited' | 'other';
   /** Those of the document that its copies had. Without any, the table says nothing about the others. */
   figures: Prints;
+  /** Its copies had some, and none of them came back: whoever fills in the same form anew writes his own date. */
+  lacksFigures?: boolean;
   /** Those that stand there in the same words. Some date or other is in many documents. */
   figuresInPlace: readonly number[];
   originals: ReadonlySet<string>;
@@ -195,18 +196,16 @@ function evidenceOf(table: PseudonymMappingTable, document: Returned | undefined
 function readEvidence(table: PseudonymMappingTable, document: Returned | undefined): Evidence {
   const nothing = {
     ...{ figures: new Uint32Array(), figuresInPlace: [], ownFigures: 'other' as const },
-    ...{ originals: new Set<string>(), names: new Map<string, string>(), alike: [] },
+    ...{ originals: new Set<string>(), names: new Map<string, string>(), mappings: table.mappings },
   };
   if (!document) return { ...nothing, tokens: [], answers: '' };
   const isThere = (token: string) =>
     WHOLE_IN_BRACKETS.test(token) ? document.bracketed.has(usualForm(token)) : document.text.includes(token);
   const present = Object.keys(table.mappings).filter((token) => token.trim() && isThere(token));
   const copies = Array.isArray(table.copies) ? table.copies : [];
-  const likes = (present.length > 0 ? copies : [])
+  const [like] = (present.length > 0 ? copies : [])
     .map((copy) => likeness(copy, document.prints))
     .sort((a, b) => b.ofReturned - a.ofReturned);
-  const like = likes.at(0);
-  const alike = likes.filter(isAlike);
   // 甲 stands in any contract, so that the text around it has to speak for the table.
   const telling = present.filter(isDistinctPseudonym);
   const tokens = telling.length === 0 && like && isAlike(like) ? present : telling;
@@ -216,7 +215,10 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
     figures: sharedPrints(noted, document.figures),
   }));
   const figures = Uint32Array.from(new Set(shared.flatMap((copy) => [...copy.figures]))).sort();
-  if (figures.length === 0) return { ...nothing, document, tokens, answers, like, alike };
+  if (figures.length === 0) {
+    const lacksFigures = shared.some(({ noted }) => noted.length > 0);
+    return { ...nothing, document, tokens, answers, like, lacksFigures };
+  }
   const has = (number: typeof Math.max) => (copy: (typeof shared)[number]) =>
     copy.figures.length === number(copy.noted.length, document.figures.length);
   const figuresInPlace = shared.flatMap((one, index) => {
@@ -235,7 +237,8 @@ function readEvidence(table: PseudonymMappingTable, document: Returned | undefin
     noted.every((figure, index) => figure === document.earlierFigures[index]);
   const isSame = shared.some(has(Math.max)) || shared.some(isEarlierNote);
   const ownFigures = isSame ? 'same' : shared.some(has(Math.min)) ? 'edited' : 'other';
-  return { document, tokens, answers, like, alike, ownFigures, figures, figuresInPlace, originals, names };
+  const { mappings } = table;
+  return { document, tokens, answers, mappings, like, ownFigures, figures, figuresInPlace, originals, names };
 }
 
 /**
@@ -307,12 +310,7 @@ function ownerOf(
   // A table without notes may be that of a document from the same template.
   const isUnnoted = rivals.some(({ like, tokens }) => !like && tokens.length >= best.tokens.length);
   if (isUnnoted || !isAlike(best.like)) return undefined;
-  // An export of the whole batch has the pseudonyms of both.
-  const knowsBoth = (one: Evidence, other: Evidence) =>
-    ranked.some(({ alike }) =>
-      [one, other].every(({ like }) => alike.some((copy) => printsOnlyIn(like!, copy) < TELLING_PRINTS)),
-    );
-  if (rivals.some((rival) => isJoinedTo(best, rival) && !knowsBoth(best, rival))) return 'joined';
+  if (rivals.some((rival) => isJoinedTo(best, rival))) return 'joined';
   const contests = rivals.flatMap(({ like }) =>
     like ? { ours: printsOnlyIn(best.like!, like), theirs: printsOnlyIn(like, best.like!) } : [],
   );
@@ -332,16 +330,34 @@ function ownerOf(
   return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'mixed' : undefined;
 }
 
-/** Most of another copy, with its pseudonyms. A template that both come from, or a clause of it, is no other copy. */
-function isJoinedTo(best: Evidence, { document, like, tokens }: Evidence): boolean {
-  if (!document || !like || !isAlike(like)) return false;
-  const theirs = printsOnlyIn(like, best.like!);
-  if (theirs < FOREIGN_PRINTS || theirs < like.shared.length * MOSTLY) return false;
-  const places = findPatternMatches(document.text, tokens.map(usualForm));
-  return tokens.some((token) => {
+/** Whether a good part comes from another copy, in which a pseudonym means somebody else. */
+function isJoinedTo(best: Evidence, rival: Evidence): boolean {
+  const { document, like, tokens, mappings, figures, lacksFigures } = rival;
+  const originalIn = (table: Evidence['mappings'], token: string) => trimmedTextOf(table[token]);
+  const disputed = tokens.filter(
+    (token) => token in best.mappings && originalIn(best.mappings, token) !== originalIn(mappings, token),
+  );
+  // In other characters the same text has other prints.
+  if (!like || !best.like || !document || document !== best.document) return false;
+  if (disputed.length === 0 || lacksFigures) return false;
+  const ours = printsOnlyIn(best.like, like);
+  const theirs = printsOnlyIn(like, best.like);
+  // Letters of one form differ in little else.
+  const haveOwnFigures = knowsMore(figures, best.figures) && knowsMore(best.figures, figures);
+  if (haveOwnFigures && Math.min(ours, theirs) >= TELLING_PRINTS && ours < theirs * CLEAR_MAJORITY)
+    return true;
+
+  // Of a long copy only a sample is noted.
+  const lastCompared = Math.min(like.lastCompared, best.like.lastCompared);
+  const comparable = like.shared.filter((print) => print <= lastCompared);
+  if (!isAlike(like) || theirs < Math.max(FOREIGN_PRINTS, comparable.length * MOSTLY)) return false;
+  const common = new Set(best.like.noted);
+  const own = { ...like, lastCompared, noted: like.noted.filter((print) => !common.has(print)) };
+  const places = findPatternMatches(document.text, disputed.map(usualForm));
+  return disputed.some((token) => {
     // One copy begins the document, the other ends it.
-    const own = places.get(usualForm(token)) ?? [];
-    return isInPlace(like, document.text, [...own.slice(0, 4), ...own.slice(-4)]);
+    const all = places.get(usualForm(token)) ?? [];
+    return isInPlace(own, document.text, [...all.slice(0, 4), ...all.slice(-4)]);
   });
 }
 

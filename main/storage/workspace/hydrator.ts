@@ -183,6 +183,7 @@ function assemble(
       entitySelection: index.entitySelection,
       orgExemptions: index.orgExemptions,
       folderBatch: index.folderBatch,
+      aiJobId: index.aiJobId,
     }),
   };
 }

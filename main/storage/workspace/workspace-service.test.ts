@@ -25,12 +25,13 @@ test.each(['v1', 'v2', 'v3'] as const)(
   async (format) => {
     const { service, pathOf, bytesOf, ocrPages } = await createTestWorkspaces();
     const filePath = pathOf('a.qav');
-    expect(await service.save({ ...contentOf(), filePath, format, aiJobId: 'mvj' })).toMatchObject({
+    const project = { ...storedProject(), aiJobId: 'mvj' };
+    expect(await service.save({ ...contentOf(project), filePath, format })).toMatchObject({
       format,
       savedRevision: 1,
     });
     const opened = await service.open(filePath);
-    expect(opened).toMatchObject({ format, snapshot: storedProject() });
+    expect(opened).toMatchObject({ format, snapshot: project });
     expect(await bytesOf(opened)).toEqual(SOURCES);
     expect(ocrPages.get(`source:${opened.sourceRefs.a.id}`)).toEqual(
       opened.snapshot.documents[0].detection.ocrCachePages,

@@ -76,7 +76,6 @@ export class WorkspaceService {
       ...describe(snapshot, filePath),
       lastOpenedAt: new Date().toISOString(),
       lastSavedAt: stored ? stored.lastSavedAt : snapshot.updatedAt,
-      aiJobId: stored?.aiJobId,
     }));
     return { filePath, ...opened };
   }
@@ -89,7 +88,7 @@ export class WorkspaceService {
   async save(request: WorkspaceSaveRequest): Promise<WorkspaceSaveResult> {
     if (!matchesItsSnapshot(request))
       throw codedError('WORKSPACE_REVISION_MISMATCH', '保存请求与 workspace revision 不一致');
-    const { projectId, filePath, revision, snapshot, aiJobId } = request;
+    const { projectId, filePath, revision, snapshot } = request;
     const written = await this.#inTurn(async () => {
       await this.#checkOwnFile(request);
       try {
@@ -109,7 +108,6 @@ export class WorkspaceService {
       ...describe(snapshot, filePath),
       lastOpenedAt: savedAt,
       lastSavedAt: savedAt,
-      aiJobId,
     }));
     return { projectId, filePath, savedRevision: revision, savedAt, ...written };
   }
@@ -122,7 +120,7 @@ export class WorkspaceService {
       lastOpenedAt: new Date().toISOString(),
       lastSavedAt: stored ? stored.lastSavedAt : null,
       documentCount: stored?.documentCount ?? null,
-      aiJobId: stored?.aiJobId,
+      aiJobId: snapshot.aiJobId,
     }));
     return profile;
   }
@@ -252,6 +250,7 @@ function describe(snapshot: WorkspaceSnapshot, filePath: string) {
   return {
     displayName: buildRecentDisplayName(snapshot, filePath),
     documentCount: snapshot.documents.length,
+    aiJobId: snapshot.aiJobId,
   };
 }
 

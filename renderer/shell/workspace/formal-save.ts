@@ -96,8 +96,7 @@ export function createFormalSave(
       await doInSlices(encodeAhead(payload.snapshot));
       const requestId = crypto.randomUUID();
       pendingSave.value = { requestId, sentRefs: payload.sourceRefs };
-      const aiJobId = project.aiJobId.value;
-      const answer = await send({ ...payload, requestId, filePath: path, sourceFilePath, aiJobId });
+      const answer = await send({ ...payload, requestId, filePath: path, sourceFilePath });
       pendingSave.value = null;
       if (!answer) throw new CodedError('WORKSPACE_SAVE_NOT_SENT', '保存请求未能送达，审查文件尚未保存');
       return applySaveReceipt(await dataOf(answer), payload.sourceRefs);

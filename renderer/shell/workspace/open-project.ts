@@ -33,8 +33,6 @@ export function createProject() {
   const isTouched = ref(false);
   /** Detection has taken long or still runs: nobody should have to wait for it twice without having been asked. */
   const isCostly = ref(false);
-  /** The assistant's job for which the listed documents are reviewed. */
-  const aiJobId = ref<string | null>(null);
   /** Of the file as it was opened. */
   const damagedDocuments = shallowRef<readonly DamagedDocument[]>([]);
   const busy = ref(false);
@@ -121,7 +119,6 @@ export function createProject() {
     isDirty,
     isTouched,
     isCostly,
-    aiJobId,
     needsSaving,
     unsavedText,
     adopt,

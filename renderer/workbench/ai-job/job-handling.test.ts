@@ -9,6 +9,7 @@ import type { AiCollabRedactionOptions } from '#shared/aicollab/redaction-option
 import { printOfMasked } from '#shared/aicollab/review-print.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
+import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
 import { useReuse } from '../detection/reuse/reuse.ts';
@@ -559,7 +560,7 @@ test('whoever leaves the review can take it up again, as the assistant still wai
 test('a job whose review the user has saved is gone on with there, and never leaves by itself again', async () => {
   const error = { code: 'QAV_DAMAGED', message: '审查文件已损坏' };
   const saved = { displayName: '', lastOpenedAt: '', documentCount: 1, reusableContentKnown: false };
-  const file = (filePath: string, aiJobId?: string | null, fileExists = true) => ({
+  const file = (filePath: string, aiJobId?: string, fileExists = true) => ({
     ...saved,
     filePath,
     aiJobId,
@@ -569,8 +570,7 @@ test('a job whose review the user has saved is gone on with there, and never lea
     'workspace:list-recent': () => ({
       success: true,
       data: [
-        file('/自己的.qav', null),
-        file('/从前.qav'),
+        file('/自己的.qav'),
         // The same document, of which other names stay readable there.
         file('/别的任务.qav', 'b'),
         file('/移走.qav', 'a', false),
@@ -642,7 +642,12 @@ test('a review that comes back from the disk is the job’s when its documents a
   expect(await find(second, own, first)).toBe(job);
   expect(page.toasts()).toEqual([expect.stringContaining('原文件已移走或改动')]);
   // Another conversation waits for the same documents.
-  expect(await find(second, first)).toBe(job);
+  const findSavedFor = (aiJobId: string) => {
+    useWorkspaceStore().replaceSnapshot({ aiJobId } as WorkspaceSnapshotV2);
+    return find(second, first);
+  };
+  expect(await findSavedFor('called-off')).toBe(null);
+  expect(await findSavedFor('a')).toBe(job);
   expect(Object.values(useWorkspaceStore().sourceRefs).map(({ id }) => id)).toEqual(['甲.docx', '乙，已存']);
   job.status = 'round_completed';
   expect(await find(second, first)).toBe(null);

@@ -51,9 +51,6 @@ export const useDocuments = defineStore('workbench-documents', () => {
   watch(isCostly, (value) => {
     workspace.isCostly = value;
   });
-  watch(aiJobId, (value) => {
-    workspace.aiJobId = value;
-  });
 
   /** The user has worked on them, or looked through them, since an assistant got its copies. */
   const hasNewWork = ref(false);

@@ -196,8 +196,8 @@ test('what an automatic run has stored is left without a question, and gets a pl
   const saves = async (save: () => Promise<boolean>) => {
     const saved = save();
     const { request, answer } = await page.next('workspace:save');
-    const { projectId, revision: savedRevision, filePath, aiJobId } = request;
-    expect(aiJobId).toBe(jobId);
+    const { projectId, revision: savedRevision, filePath, snapshot } = request;
+    expect(snapshot.aiJobId).toBe(jobId);
     answer({ success: true, data: { projectId, filePath, savedRevision, savedAt: '', format: 'v3' } });
     expect(await saved).toBe(true);
     return filePath;
@@ -208,8 +208,14 @@ test('what an automatic run has stored is left without a question, and gets a pl
   expect(await saves(() => saveWithJob(jobPath))).toBe(jobPath);
   expect(useWorkspaceStore().needsSaving).toBe(false);
   change(true);
-  // His work doesn't go with the job.
-  expect(await saves(() => saveWithJob(jobPath))).toBe(`/数据/private-review/${jobId}.qav`);
+  // His work doesn't go with the job, also when he has opened it from there.
+  const workspace = useWorkspaceStore();
+  const keptPath = `/数据/private-review/${jobId}.qav`;
+  for (const filePath of [null, keptPath]) {
+    workspace.filePath = filePath;
+    expect(await saves(() => saveWithJob(jobPath))).toBe(keptPath);
+  }
+  workspace.filePath = null;
   expect(await saves(saveReviewFile)).toBe('/a.qav');
   change(false);
   // The next delivery doesn't lead away from the user's own file.

@@ -83,16 +83,16 @@ export async function findJobOfReview(
 ): Promise<AiCollabJobView | null> {
   // After a start nobody announces a job that only waits for the user.
   const listed = await withinTime(pelno().aiCollab.listPending(), ANSWER_LIMIT_MS).catch(() => []);
-  const jobs = listed?.filter((job) => isOfReview(job, documents)) ?? [];
-  const { aiCollabJob, aiJobDetectionSettings } = useAiJob();
   // Two conversations may have asked for the same documents.
-  const inHand = jobs.find(({ jobId }) => jobId === aiCollabJob?.jobId);
-  const job = inHand ?? jobs.find((each) => !isDelivered(each)) ?? jobs.at(0);
+  const ownId = useWorkspaceStore().snapshot?.aiJobId;
+  const jobs = listed?.filter((job) => (!ownId || job.jobId === ownId) && isOfReview(job, documents)) ?? [];
+  const job = jobs.find((each) => !isDelivered(each)) ?? jobs.at(0);
   if (!job) return null;
   if (!(await takeOriginals(job, documents))) {
     if (!isDelivered(job)) return null;
     showToast('原文件已移走或改动，更正后不能重新交付。要撤回已交付的脱敏稿，请点击“取消协作”', 'warning');
   }
+  const { aiJobDetectionSettings } = useAiJob();
   for (const { jobId, redactionOptions } of [job, ...(job.documents ?? [])]) {
     // A profile that has been deleted since is still in the review.
     const settings = redactionOptions && (await settingsFor(redactionOptions).catch(() => null));

@@ -198,8 +198,10 @@ export const useSaving = defineStore('workbench-saving', () => {
    */
   async function saveWithJob(jobPath: string): Promise<boolean> {
     if (!(await snapshot.buildActiveWorkspaceSnapshot())) return false;
-    if (workspace.filePath) return true;
-    const path = workspace.isTouched ? keptReviewFile(jobPath) : jobPath;
+    const keptPath = keptReviewFile(jobPath);
+    // What the user has a place for, he saves himself.
+    if (workspace.filePath) return workspace.filePath !== keptPath || workspace.saveTo(keptPath);
+    const path = workspace.isTouched ? keptPath : jobPath;
     // It takes the place of the file from which the sources are read.
     if (workspace.lastSavedRevision !== null) workspace.filePath = path;
     const isSaved = await workspace.saveTo(path);

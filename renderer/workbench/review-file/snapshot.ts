@@ -198,6 +198,7 @@ export const useSnapshot = defineStore('workbench-snapshot', () => {
       inheritedPseudonymProfile: inheritedPseudonymRegistry.snapshot(),
       entitySelection: [...typesInForce()],
       orgExemptions: orgExemptions.stored,
+      aiJobId: documents.aiJobId ?? existing?.aiJobId,
       ...(folderBatch && {
         folderBatch: {
           schemaVersion: 1,

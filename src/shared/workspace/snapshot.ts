@@ -73,6 +73,8 @@ interface Project {
   entitySelection?: string[];
   orgExemptions?: StoredOrgExemptions;
   folderBatch?: FolderBatchSnapshot;
+  /** The assistant's job for which it is reviewed. Early files name none. */
+  aiJobId?: string;
 }
 
 export interface WorkspaceSnapshotV1 extends Project {

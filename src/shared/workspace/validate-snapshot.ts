@@ -104,6 +104,7 @@ const isOrgExemptions = (value: unknown) =>
 export function validateWorkspaceSnapshotV2(snapshot: unknown): asserts snapshot is WorkspaceSnapshotV2 {
   checkHead(snapshot, 2);
   demand(isAbsentOr(snapshot.orgExemptions, isOrgExemptions), 'Workspace orgExemptions is invalid');
+  demand(isAbsentOr(snapshot.aiJobId, isText), 'Workspace aiJobId is invalid');
   validateInheritedPseudonymProfile(snapshot.inheritedPseudonymProfile);
   const { documents, events } = collectionsOf(snapshot);
   const ids = new Set<string>();

@@ -38,9 +38,9 @@ const REGION = /^..+[省市区县]$/;
 /** 本年度, 第一季度 and 三月 say when, and not what stands below them. */
 const PERIOD =
   /^(?:[本上下去今前当次全]|第.|[一二三四五六七八九十]{1,2})(?:半?年度?|季度?|月份?|期)(?:末|初)?$/;
-/** 2021 below or beside 年度（万元）, which names the unit of all other numbers. But 36500 beside 年度（元） is a rent. */
-const PERIOD_BY_CORNER =
-  /(?:年[度份]|学年|日期|时间|期间)\([^()]*\) (?!2000$)(?:19|20)\d\d$|月份\([^()]*\) \d\d?$/;
+/** 2021 below or beside 年度（万元）, which names the unit of all other numbers */
+const YEAR_BY_CORNER = /(?:年[度份]|学年|日期|时间|期间)\([^()]*\) (?!2000$)(?:19|20)\d\d$/;
+const MONTH_BY_CORNER = /月份\([^()]*\) (?:[1-9]|1[0-2])$/;
 
 export interface CellField {
   cell: GridCell;
@@ -194,13 +194,12 @@ function inheritedHeaders(row: readonly GridCell[]): GridCell[] {
   return headers.length === row.length && isHeader(headers) ? headers : [];
 }
 
-/** Beside the corner the years go on: 2021 | 2022. But 1980 below or beside another 年度（元） is a price. */
+/** But 1980 below or beside 年度（元） may be a price, unless it heads the rows, or the years go on: 2021 | 2022. */
 function announcedBy(label: GridCell, field: Field, cell: GridCell, row: readonly GridCell[] = []) {
   const goesOn = row.some(({ compact }) => Math.abs(Number(compact) - Number(cell.compact)) === 1);
-  const isPeriod =
-    label.cell.colIndex === 0 &&
-    (row.length === 0 || goesOn) &&
-    PERIOD_BY_CORNER.test(`${label.compact} ${cell.compact}`);
+  const isCorner = /[万亿]/.test(label.compact) || (row.length > 0 ? goesOn : label.cell.colIndex === 0);
+  const both = `${label.compact} ${cell.compact}`;
+  const isPeriod = MONTH_BY_CORNER.test(both) || (isCorner && YEAR_BY_CORNER.test(both));
   return { cell, field: isPeriod ? '无' : field, label } as const;
 }
 

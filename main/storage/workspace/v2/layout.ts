@@ -75,6 +75,7 @@ export type ProjectFacts = Pick<
   | 'entitySelection'
   | 'orgExemptions'
   | 'folderBatch'
+  | 'aiJobId'
 >;
 
 export interface QavV2WorkspaceIndex extends ProjectFacts {

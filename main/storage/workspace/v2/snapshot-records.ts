@@ -21,6 +21,7 @@ export function projectRecordsOf(snapshot: WorkspaceSnapshot) {
     entitySelection: snapshot.entitySelection,
     orgExemptions: snapshot.orgExemptions,
     folderBatch: snapshot.folderBatch,
+    aiJobId: snapshot.aiJobId,
   };
   return {
     workspaceIndex,

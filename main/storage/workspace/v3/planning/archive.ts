@@ -149,5 +149,6 @@ function indexOf(snapshot: WorkspaceSnapshotV2, planned: QavV3DocumentManifest[]
     entitySelection: snapshot.entitySelection,
     orgExemptions: snapshot.orgExemptions,
     folderBatch: snapshot.folderBatch ?? undefined,
+    aiJobId: snapshot.aiJobId,
   };
 }
