@@ -298,6 +298,12 @@ test('two copies of one matter are joined, though the second has no figure that 
     expect(found).toHaveProperty('doubt', 'joined');
     expect(found).not.toHaveProperty('matchedPath');
   }
+  // In both copies the pseudonyms stand for the same people.
+  const { tables: agreeing } = await createTestTables();
+  await leaves(agreeing, STEEL, WANG);
+  const own = { matches: [pseudonymAt(WANG[0], '【姓名001】', 3)], texts: { '收条.md': receipt(WANG[0]) } };
+  await savePseudonymMapping(agreeing, { ...own, sourceFile: '收条.md' });
+  expect((await finds(agreeing, copy + returned)).doubt).not.toBe('joined');
   // The same form, filled in anew.
   expect(await finds(tables, copy + receipt('买受人'))).toHaveProperty('doubt', 'mixed');
 

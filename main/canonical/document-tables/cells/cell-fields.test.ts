@@ -87,6 +87,11 @@ test('the unit in the corner of a table makes no sums of its years', () => {
   ];
   expect(fieldsIn(plans)).toEqual(['198: 金额', '1980: 金额', '398: 金额', '1999: 金额']);
   expect(fieldsIn([['年度(元)', '1980']])).toEqual(['1980: 金额']);
+  const numbered = [
+    ['序号', '年度(万元)', '营业收入'],
+    ['1', '2021', '3560'],
+  ];
+  expect(fieldsIn(numbered)).toEqual(['1: 无', '2021: 无', '3560: 金额']);
 });
 
 test('words under a header that announces no names are none', () => {
