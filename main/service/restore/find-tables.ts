@@ -310,10 +310,12 @@ function ownerOf(
   // A table without notes may be that of a document from the same template.
   const isUnnoted = rivals.some(({ like, tokens }) => !like && tokens.length >= best.tokens.length);
   if (isUnnoted || !isAlike(best.like)) return undefined;
-  if (rivals.some((rival) => isJoinedTo(best, rival))) return 'joined';
-  const contests = rivals.flatMap(({ like }) =>
-    like ? { ours: printsOnlyIn(best.like!, like), theirs: printsOnlyIn(like, best.like!) } : [],
+  const contests = rivals.flatMap((rival) =>
+    rival.like
+      ? { rival, ours: printsOnlyIn(best.like!, rival.like), theirs: printsOnlyIn(rival.like, best.like!) }
+      : [],
   );
+  if (contests.some((contest) => isJoinedTo(best, contest))) return 'joined';
   const doubts = contests.filter(
     ({ ours, theirs }) => ours < TELLING_PRINTS || ours < theirs * CLEAR_MAJORITY,
   );
@@ -330,18 +332,24 @@ function ownerOf(
   return doubts.some(({ ours, theirs }) => Math.min(ours, theirs) >= TELLING_PRINTS) ? 'mixed' : undefined;
 }
 
+interface Contest {
+  rival: Evidence;
+  /** Prints that only the one or the other knows. */
+  ours: number;
+  theirs: number;
+}
+
 /** Whether a good part comes from another copy, in which a pseudonym means somebody else. */
-function isJoinedTo(best: Evidence, rival: Evidence): boolean {
+function isJoinedTo(best: Evidence, { rival, ours, theirs }: Contest): boolean {
   const { document, like, tokens, mappings, figures, lacksFigures } = rival;
+  // In other characters the same text has other prints.
+  if (!like || !best.like || !document || document !== best.document || lacksFigures) return false;
   const originalIn = (table: Evidence['mappings'], token: string) => trimmedTextOf(table[token]);
   const disputed = tokens.filter(
-    (token) => token in best.mappings && originalIn(best.mappings, token) !== originalIn(mappings, token),
+    (token) =>
+      Object.hasOwn(best.mappings, token) && originalIn(best.mappings, token) !== originalIn(mappings, token),
   );
-  // In other characters the same text has other prints.
-  if (!like || !best.like || !document || document !== best.document) return false;
-  if (disputed.length === 0 || lacksFigures) return false;
-  const ours = printsOnlyIn(best.like, like);
-  const theirs = printsOnlyIn(like, best.like);
+  if (disputed.length === 0) return false;
   // Letters of one form differ in little else.
   const haveOwnFigures = knowsMore(figures, best.figures) && knowsMore(best.figures, figures);
   if (haveOwnFigures && Math.min(ours, theirs) >= TELLING_PRINTS && ours < theirs * CLEAR_MAJORITY)

@@ -195,13 +195,17 @@ function inheritedHeaders(row: readonly GridCell[]): GridCell[] {
 }
 
 /** But 1980 below or beside 年度（元） may be a price, unless it heads the rows, or the years go on: 2021 | 2022. */
-function announcedBy(label: GridCell, field: Field, cell: GridCell, row: readonly GridCell[] = []) {
-  const goesOn = row.some(({ compact }) => Math.abs(Number(compact) - Number(cell.compact)) === 1);
-  const isCorner = /[万亿]/.test(label.compact) || (row.length > 0 ? goesOn : label.cell.colIndex === 0);
-  const both = `${label.compact} ${cell.compact}`;
-  const isPeriod = MONTH_BY_CORNER.test(both) || (isCorner && YEAR_BY_CORNER.test(both));
-  return { cell, field: isPeriod ? '无' : field, label } as const;
+function saysWhen({ cell, compact }: GridCell, value: GridCell, row: readonly GridCell[]): boolean {
+  const both = `${compact} ${value.compact}`;
+  if (MONTH_BY_CORNER.test(both)) return true;
+  if (!YEAR_BY_CORNER.test(both)) return false;
+  const goesOn = () => row.some((other) => Math.abs(Number(other.compact) - Number(value.compact)) === 1);
+  return /[万亿]/.test(compact) || (row.length > 0 ? goesOn() : cell.colIndex === 0);
 }
+
+/** `row`: that of a label in front of the value. */
+const announcedBy = (label: GridCell, field: Field, cell: GridCell, row: readonly GridCell[] = []) =>
+  ({ cell, field: saysWhen(label, cell, row) ? '无' : field, label }) as const;
 
 function readRow(
   row: readonly GridCell[],
