@@ -5,7 +5,7 @@ import { onScopeDispose, ref, watch } from 'vue';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { isAmountFigure } from '#renderer/project/pseudonyms/project-pseudonyms.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
-import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
+import { type PseudonymEntry, writesToken } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { createSlices } from '#renderer/shell/yield-to-page.ts';
 import {
   type BatchItem,
@@ -106,12 +106,7 @@ export const useMappingSync = defineStore('workbench-mapping-sync', () => {
   /** Tells the project which of the user's tokens the document uses. */
   function applyUnifiedDocumentStyle<Draft extends FindingsDraft>(item: BatchItem, draft: Draft): Draft {
     if (!draft.enablePseudonymization) return draft;
-    const isSelective = draft.pseudonymStyle === 'selective';
-    // What is only painted over on pages has its pseudonym in their text.
-    const used = draft.pseudonymEntries.filter(
-      ({ action }) => !isSelective || action === 'pseudonym' || action === 'mask',
-    );
-    const keys = used.map(({ key }) => key);
+    const keys = draft.pseudonymEntries.filter((entry) => writesToken(entry, draft)).map(({ key }) => key);
     const isChanged = project.setDocumentPseudonymStyle(item.id, draft.pseudonymStyle, keys);
     return isChanged ? withTokens(item, draft) : draft;
   }

@@ -60,6 +60,12 @@ export function pseudonymEntryTypeOf({ key, entityType }: { key: string; entityT
   return entityType || (colon > 0 ? key.slice(0, colon) : key);
 }
 
+/** Whether its token leaves. What is only painted over on pages has it in their text. */
+export const writesToken = (
+  { action }: Pick<PseudonymEntry, 'action'>,
+  { pseudonymStyle }: { pseudonymStyle: string },
+): boolean => pseudonymStyle !== 'selective' || !action || action === 'pseudonym' || action === 'mask';
+
 /** The token in force. */
 export function pseudonymEntryValue(
   entry: Pick<PseudonymEntry, 'autoValue' | 'currentValue'> | null | undefined,

@@ -13,6 +13,7 @@ import {
 } from '#renderer/review/model/entity-keys.ts';
 import { distinctFormOf } from '#renderer/review/model/pseudonyms/distinct-token.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
+import { writesToken } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import { innerTextOf } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { syncExcelPseudonymEntries } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
@@ -41,12 +42,10 @@ function writtenTokensOf(item: BatchItem): Map<string, string> {
   const keys = new Set(
     distinctFindings(getItemEntities(item)).filter(takesPseudonym).map(entityPseudonymKey),
   );
-  const written = draft.pseudonymEntries.filter(({ key, action, currentValue }) => {
+  const written = draft.pseudonymEntries.filter((entry) => {
+    const { key, currentValue } = entry;
     const isLive = keys.has(normalizeEntityKey(key));
-    // What is only painted over on pages has its pseudonym in their text.
-    const isToken =
-      draft.pseudonymStyle !== 'selective' || !action || action === 'pseudonym' || action === 'mask';
-    return isLive && isToken && currentValue && !isAmountFigure(key, currentValue);
+    return isLive && writesToken(entry, draft) && currentValue && !isAmountFigure(key, currentValue);
   });
   return new Map(written.map(({ key, currentValue }) => [currentValue.trim(), textOfKey(key)]));
 }
