@@ -2,11 +2,11 @@
 import { copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestApp, type TestApp } from './app.ts';
+import type { TestApp } from './app.ts';
 import { printDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { startWithPassword, type User } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';
 const LEASE = join(import.meta.dirname, 'documents/word/租赁合同.docx');
@@ -22,10 +22,7 @@ let app: TestApp;
 let user: User;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  await app.page.waitForSelector('::-p-text(文档脱敏)');
-  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
+  ({ app, user } = await startWithPassword(PASSWORD));
 });
 afterAll(() => app?.stop());
 
@@ -240,10 +237,7 @@ test('in a batch a document that was never opened leaves like its twin that was,
   writeFileSync(join(sources, '3 记录.md'), NOTES);
   writeFileSync(join(sources, '4 记录.md'), NOTES);
   await dropOnPage(app.page, sources);
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await expect.poll(user.screenText).not.toMatch(/识别中|等待/);
   await user.presses('1 合同');
   await user.seesMarks('柴静宜', 1);

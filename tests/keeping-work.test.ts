@@ -127,10 +127,7 @@ test('a review is saved without leaving it, by its button and by the keyboard', 
 test('a batch that was being reviewed when the application died is offered at the next start', async () => {
   await user.sees('文档脱敏');
   await dropOnPage(app.page, await folderWith({ '1 起诉状.docx': COMPLAINT, '2 记录.md': NOTES }));
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await deleteMark('13912345678');
   const wordMarks = await user.marks();
   await user.noLongerSees('识别中');
@@ -235,10 +232,7 @@ test('a batch is saved whole though a Markdown file of it was never read', async
   const folder = await folderWith({ '1 记录.md': NOTES, '2 乱码.markdown': unreadable });
   await user.sees('文档脱敏');
   await dropOnPage(app.page, folder);
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await user.sees('识别失败');
   await deleteMark('13712345678');
   const marks = await user.marks();

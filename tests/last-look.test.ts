@@ -72,10 +72,7 @@ test.each([
   await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
   await writeSources(join(folder, '案卷'));
   await dropOnPage(app.page, join(folder, '案卷'));
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await expect.poll(user.screenText).not.toMatch(/识别中|排队中|等待/);
   if (numbering === '统一识别') await user.presses(numbering);
 

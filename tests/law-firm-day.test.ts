@@ -7,12 +7,11 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from './app.ts';
 import {
   commented,
+  editPart,
   entriesWith,
   footnoteMark,
   makeDocx,
-  packDocx,
   paragraph,
-  readDocx,
   table,
 } from './helpers/documents/docx-fixtures.ts';
 import { drawTextPicture } from './helpers/documents/text-pictures.ts';
@@ -64,11 +63,8 @@ async function writeMatter(folder: string): Promise<void> {
 }
 
 /** What the other side sends back: our copy with a sentence of its own. */
-function revised(copy: Buffer): Buffer {
-  const { names, bytes, text } = readDocx(copy);
-  const main = text(MAIN).replace('发生纠纷', '发生纠纷，【甲方】要求付款');
-  return packDocx(Object.fromEntries(names.map((name) => [name, name === MAIN ? main : bytes(name)])));
-}
+const revised = (copy: Buffer): Buffer =>
+  editPart(copy, MAIN, (xml) => xml.replace('发生纠纷', '发生纠纷，【甲方】要求付款'));
 
 /** Databases of a browser keep a text as it is or with two bytes a character. */
 const holds = (data: Buffer, text: string): boolean =>
@@ -97,10 +93,7 @@ test('a matter survives a crash, goes out and comes back, and leaves no party be
 
   await user.sees('文档脱敏');
   await dropOnPage(app.page, matter);
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await user.presses('统一识别');
   await expect.poll(user.screenText).not.toMatch(/识别中|排队中|等待/);
   await user.addsText(CORRECTION);

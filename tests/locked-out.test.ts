@@ -94,10 +94,7 @@ test('a restored review is read and exported while the screen is locked', async 
   writeFileSync(at('起诉状.docx'), COMPLAINT);
   await user.sees('文档脱敏');
   await dropOnPage(app.page, folder);
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await user.noLongerSees('识别中');
   await expect.poll(recoveryPoints).toBe(1);
   await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);

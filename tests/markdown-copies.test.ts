@@ -3,13 +3,13 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestApp, type TestApp } from './app.ts';
+import type { TestApp } from './app.ts';
 import { makeDocx } from './helpers/documents/docx-fixtures.ts';
 import { drawChinese, makePdf } from './helpers/documents/pdf-fixtures.ts';
 import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { startWithPassword, type User } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';
 const LINES = [
@@ -23,10 +23,7 @@ let app: TestApp;
 let user: User;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  await app.page.waitForSelector('::-p-text(文档脱敏)');
-  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
+  ({ app, user } = await startWithPassword(PASSWORD));
 });
 afterAll(() => app?.stop());
 

@@ -3,19 +3,17 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestApp, type TestApp } from './app.ts';
+import type { TestApp } from './app.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { startWithPassword, type User } from './helpers/user.ts';
 import { drawSheet, seal } from './helpers/visual-marks.ts';
 
 let app: TestApp;
 let user: User;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), '口令 2026');
+  ({ app, user } = await startWithPassword('口令 2026'));
 });
 afterAll(() => app?.stop());
 
@@ -42,10 +40,7 @@ test('a seal that is deleted in a list is the only one that stays readable', asy
   for (const name of ['1 合同.png', '2 合同.png', '3 合同.png']) writeFileSync(join(sources, name), sheet);
   await user.sees('文档脱敏');
   await dropOnPage(app.page, sources);
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await expect.poll(user.screenText).not.toMatch(/识别中|等待|排队中/);
   const deletesFirst = async (row: string) => {
     const before = (await app.page.$$(row)).length;

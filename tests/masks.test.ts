@@ -3,20 +3,18 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { unzipSync } from 'fflate';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestApp, type TestApp } from './app.ts';
+import type { TestApp } from './app.ts';
 import { makeDocx, readDocx, table } from './helpers/documents/docx-fixtures.ts';
 import { workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { startWithPassword, type User } from './helpers/user.ts';
 
 let app: TestApp;
 let user: User;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), '口令 2026');
+  ({ app, user } = await startWithPassword('口令 2026'));
 });
 afterAll(() => app?.stop());
 
@@ -82,10 +80,7 @@ test.each(['半 * 号脱敏', '混合脱敏'])(
     for (const [name, content] of Object.entries(SOURCES)) writeFileSync(join(sources, name), content);
     await user.sees('文档脱敏');
     await dropOnPage(app.page, sources);
-    await user.presses('进入批量审查');
-    await user.presses('开始审查');
-    await user.presses('进入审查');
-    await user.waitsForReview();
+    await user.reviewsBatch();
     await expect.poll(user.screenText).not.toMatch(/识别中|等待/);
     for (const name of Object.keys(SOURCES)) {
       await user.presses(name.replace(/\..*/, ''));

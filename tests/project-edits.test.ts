@@ -76,10 +76,7 @@ test('a selected text is added and deleted in the whole project', async () => {
   await writeSources(folder);
   await user.sees('文档脱敏');
   await dropOnPage(app.page, folder);
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await expect.poll(user.screenText).not.toMatch(/识别中|排队中|等待/);
   await expect.poll(counts).toEqual([2, 2, 2, 2, 2, 0]);
   await user.presses('1 起诉状');

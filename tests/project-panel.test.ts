@@ -36,10 +36,7 @@ async function opensBatch(): Promise<void> {
   writeFileSync(join(folder, '3 答辩状.docx'), REPLY);
   await user.sees('文档脱敏');
   await dropOnPage(app.page, folder);
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await expect.poll(user.screenText).not.toMatch(/识别中|排队中/);
 }
 

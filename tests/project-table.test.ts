@@ -103,10 +103,7 @@ test('a Word file, a Markdown file and a workbook leave together and come back w
   const [outputs, restored] = ['外发', '回填'].map(folderOf);
   const matter = join(root, '案件');
   await dropOnPage(app.page, matter);
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await expect.poll(user.screenText).not.toMatch(/识别中|等待/);
   await user.presses('统一识别');
   await user.sees('全文档假名核对台');

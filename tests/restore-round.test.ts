@@ -3,11 +3,11 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, packDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
+import type { TestApp } from './app.ts';
+import { editPart, makeDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
 import { savedByOffice, workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { startWithPassword, type User } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';
 const MAIN = 'word/document.xml';
@@ -75,20 +75,11 @@ const wordText = (path: string) =>
     .trim();
 const sheetText = async (path: string) => (await savedByOffice(readFileSync(path), 'csv')).toString();
 
-function editPart(path: string, part: string, target: string): void {
-  const { names, bytes, text } = readDocx(readFileSync(path));
-  const entries = Object.fromEntries(names.map((name) => [name, bytes(name)]));
-  writeFileSync(target, packDocx({ ...entries, [part]: edited(text(part)) }));
-}
-
 let app: TestApp;
 let user: User;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  await app.page.waitForSelector('::-p-text(文档脱敏)');
-  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
+  ({ app, user } = await startWithPassword(PASSWORD));
 });
 afterAll(() => app?.stop());
 
@@ -134,8 +125,8 @@ test('each document gets back its own names, and nothing else', async () => {
     const markdown = readFileSync(at('起诉状_已脱敏.md'), 'utf8');
     expect([matter.short, ...matter.people].filter((name) => markdown.includes(name))).toEqual([]);
     writeFileSync(at('回件1.md'), edited(markdown));
-    editPart(at('合同_已脱敏.docx'), MAIN, at('回件2.docx'));
-    editPart(at('台账_已脱敏.xlsx'), SHEET, at('回件3.xlsx'));
+    writeFileSync(at('回件2.docx'), editPart(readFileSync(at('合同_已脱敏.docx')), MAIN, edited));
+    writeFileSync(at('回件3.xlsx'), editPart(readFileSync(at('台账_已脱敏.xlsx')), SHEET, edited));
     for (const name of ['回件1.md', '回件2.docx', '回件3.xlsx'])
       await user.restores([at(name)], at(`还原${name}`), {
         ...{ password: PASSWORD, table: '已匹配' },

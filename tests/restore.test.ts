@@ -18,10 +18,10 @@ import { startTestApp, type TestApp } from './app.ts';
 import {
   bold,
   convertWithOffice,
+  editPart,
   entriesWith,
   footnoteMark,
   makeDocx,
-  packDocx,
   paragraph,
   printDocx,
   readDocx,
@@ -127,12 +127,12 @@ test('documents leave with pseudonyms once there is a password, and their tables
 test('a Word file comes back from another editor with its originals and its format', async () => {
   copyFileSync(word.outputPath, at('外发.docx'));
   await convertWithOffice(folder, '外发.docx', 'docx', at('saved'));
-  const { names, bytes, text } = readDocx(readFileSync(at('saved', '外发.docx')));
-  const [, first, second] = text(MAIN).match(/<w:p[ >].*?<\/w:p>/gs)!;
-  const split = second.replace(/【./, '$&</w:t></w:r><w:r><w:t xml:space="preserve"> ');
-  const edited = text(MAIN).replace(first + second, split + first);
-  const entries = Object.fromEntries(names.map((name) => [name, bytes(name)]));
-  writeFileSync(at('回件.docx'), packDocx({ ...entries, [MAIN]: edited }));
+  const edited = editPart(readFileSync(at('saved', '外发.docx')), MAIN, (xml) => {
+    const [, first, second] = xml.match(/<w:p[ >].*?<\/w:p>/gs)!;
+    const split = second.replace(/【./, '$&</w:t></w:r><w:r><w:t xml:space="preserve"> ');
+    return xml.replace(first + second, split + first);
+  });
+  writeFileSync(at('回件.docx'), edited);
 
   app.dialogs.answer([at('回件.docx')]);
   expect(await app.page.evaluate(() => window.pelno!.pseudonym.selectInputDocx())).toEqual({

@@ -3,12 +3,12 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestApp, type TestApp } from './app.ts';
-import { makeDocx, packDocx, printDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
+import type { TestApp } from './app.ts';
+import { editPart, makeDocx, printDocx } from './helpers/documents/docx-fixtures.ts';
 import { savedByOffice, workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { startWithPassword, type User } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';
 const COMPLAINT = [
@@ -34,22 +34,13 @@ let app: TestApp;
 let user: User;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  await app.page.waitForSelector('::-p-text(文档脱敏)');
-  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
+  ({ app, user } = await startWithPassword(PASSWORD));
 });
 afterAll(() => app?.stop());
 
 /** As LibreOffice reads them. */
 const wordText = async (path: string) => (await printDocx(readFileSync(path))).text.replace(/\s/g, '');
 const sheetText = async (path: string) => (await savedByOffice(readFileSync(path), 'csv')).toString().trim();
-
-function editPart(path: string, part: string, target: string, edit: (xml: string) => string): void {
-  const { names, bytes, text } = readDocx(readFileSync(path));
-  const entries = Object.fromEntries(names.map((name) => [name, bytes(name)]));
-  writeFileSync(target, packDocx({ ...entries, [part]: edit(text(part)) }));
-}
 
 const cell = (text: string, column: number, row: number) =>
   `<c r="${'ABCD'[column]}${row}" t="inlineStr"><is><t>${text}</t></is></c>`;
@@ -66,10 +57,7 @@ async function leaves(root: string, numbering: string): Promise<string[]> {
   });
   writeFileSync(join(matter, '3 名册.xlsx'), workbookOf({ rows: rows.join('') }));
   await dropOnPage(app.page, matter);
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await expect.poll(user.screenText).not.toMatch(/识别中|等待/);
   await user.presses(numbering);
   await user.presses('脱敏导出');
@@ -113,13 +101,15 @@ test('what was taken over from other documents of the batch comes back with one 
   const guarantor = /保证人：(【.+?】)/.exec(await wordText(lease))![1];
   const phones = (await sheetText(staff)).match(/【联系\d+】/g)!;
   const [returned, returnedStaff] = ['返回稿.docx', '返回名册.xlsx'].map((name) => join(root, name));
-  editPart(complaint, 'word/document.xml', returned, (xml) =>
+  const quoting = editPart(readFileSync(complaint), 'word/document.xml', (xml) =>
     xml.replace('至今未付', `及保证人${guarantor}（电话${phones[0]}）至今未付`),
   );
+  writeFileSync(returned, quoting);
   let row = 0;
-  editPart(staff, 'xl/worksheets/sheet1.xml', returnedStaff, (xml) =>
+  const longer = editPart(readFileSync(staff), 'xl/worksheets/sheet1.xml', (xml) =>
     xml.replace(/<\/row>/g, (end) => cell(row++ === 0 ? '担保人' : guarantor, 3, row) + end),
   );
+  writeFileSync(returnedStaff, longer);
 
   for (const [path, name, read] of [
     [returned, '起诉状', wordText],

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import officeCrypto from 'officecrypto-tool';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestApp, type TestApp } from './app.ts';
+import type { TestApp } from './app.ts';
 import { entriesWith } from './helpers/documents/docx-fixtures.ts';
 import { MAIN, relationships, savedByOffice, workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { startWithPassword, type User } from './helpers/user.ts';
 
 const PASSWORD = '口令 2026';
 /** Among the buttons of the question about the delimiter. */
@@ -25,10 +25,7 @@ let app: TestApp;
 let user: User;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  await app.page.waitForSelector('::-p-text(文档脱敏)');
-  await app.page.evaluate((password) => window.pelno!.auth.setPassword(password), PASSWORD);
+  ({ app, user } = await startWithPassword(PASSWORD));
 });
 afterAll(() => app?.stop());
 

@@ -3,11 +3,11 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestApp, type TestApp } from './app.ts';
+import type { TestApp } from './app.ts';
 import { makeDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
 import { drawChinese, makePdf } from './helpers/documents/pdf-fixtures.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { startWithPassword, type User } from './helpers/user.ts';
 
 const BOTH = '王建国、李秀英';
 const LINES = [`到场的有${BOTH}。`, '证人：张丽华，电话13812345678。'];
@@ -16,10 +16,7 @@ let app: TestApp;
 let user: User;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  await app.page.waitForSelector('::-p-text(文档脱敏)');
-  await app.page.evaluate(() => window.pelno!.auth.setPassword('口令 2026'));
+  ({ app, user } = await startWithPassword('口令 2026'));
 });
 afterAll(() => app?.stop());
 

@@ -3,14 +3,14 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestApp, type TestApp } from './app.ts';
+import type { TestApp } from './app.ts';
 import { makeDocx, readDocx } from './helpers/documents/docx-fixtures.ts';
 import { drawChinese, makePdf } from './helpers/documents/pdf-fixtures.ts';
 import { drawTextPicture } from './helpers/documents/text-pictures.ts';
 import { savedByOffice, workbookOf } from './helpers/documents/xlsx-fixtures.ts';
 import { dropOnPage } from './helpers/page-calls.ts';
 import { temporaryFolder } from './helpers/temporary-folder.ts';
-import { type User, userOf } from './helpers/user.ts';
+import { startWithPassword, type User } from './helpers/user.ts';
 
 const LINES = [
   '民事起诉状',
@@ -29,10 +29,7 @@ let app: TestApp;
 let user: User;
 
 beforeAll(async () => {
-  app = await startTestApp();
-  user = userOf(app);
-  await app.page.waitForSelector('::-p-text(文档脱敏)');
-  await app.page.evaluate(() => window.pelno!.auth.setPassword('口令 2026'));
+  ({ app, user } = await startWithPassword('口令 2026'));
 });
 afterAll(() => app?.stop());
 
@@ -98,10 +95,7 @@ test('the parties of six documents keep one pseudonym each, in every view and ev
   mkdirSync(outputs);
   await writeSources(join(folder, '案卷'));
   await dropOnPage(app.page, join(folder, '案卷'));
-  await user.presses('进入批量审查');
-  await user.presses('开始审查');
-  await user.presses('进入审查');
-  await user.waitsForReview();
+  await user.reviewsBatch();
   await expect.poll(user.screenText).not.toMatch(/识别中|排队中|等待/);
 
   await user.presses('2 笔录');

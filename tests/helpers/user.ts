@@ -1,7 +1,7 @@
 // Somebody at the window, with mouse and keyboard, who knows the screens only by their words.
 import type { ElementHandle } from 'puppeteer-core';
 import { expect } from 'vitest';
-import type { TestApp } from '../app.ts';
+import { startTestApp, type TestApp } from '../app.ts';
 import { dropOnPage } from './page-calls.ts';
 
 export type User = ReturnType<typeof userOf>;
@@ -18,6 +18,19 @@ export async function settled<Found>(look: () => Promise<Found>): Promise<Found>
   };
   await expect.poll(agrees).toBe(true);
   return found!;
+}
+
+/** The application as it is once its user has set a password. */
+export async function startWithPassword(password: string): Promise<{ app: TestApp; user: User }> {
+  const app = await startTestApp();
+  try {
+    await app.page.waitForSelector('::-p-text(文档脱敏)');
+    await app.page.evaluate((word) => window.pelno!.auth.setPassword(word), password);
+    return { app, user: userOf(app) };
+  } catch (error) {
+    await app.stop();
+    throw error;
+  }
 }
 
 export function userOf({ page, dialogs }: TestApp) {
@@ -123,6 +136,14 @@ export function userOf({ page, dialogs }: TestApp) {
     await drops(path);
     await presses('开始审查');
     await presses('进入精细审查');
+    await waitsForReview();
+  }
+
+  /** The documents of a folder that has been dropped. */
+  async function reviewsBatch(): Promise<void> {
+    await presses('进入批量审查');
+    await presses('开始审查');
+    await presses('进入审查');
     await waitsForReview();
   }
 
@@ -352,6 +373,7 @@ export function userOf({ page, dialogs }: TestApp) {
     presses,
     drops,
     reviews,
+    reviewsBatch,
     waitsForReview,
     marks,
     rightClicksMark,

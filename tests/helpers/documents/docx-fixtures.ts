@@ -313,6 +313,14 @@ export function readDocx(data: Uint8Array): {
   return { names: Object.keys(entries), bytes, text: (name) => strFromU8(bytes(name)) };
 }
 
+/** The package with one of its parts changed, as a colleague or an assistant does it. */
+export function editPart(data: Uint8Array, part: string, edit: (xml: string) => string): Buffer {
+  const { names, bytes, text } = readDocx(data);
+  return packDocx(
+    Object.fromEntries(names.map((name) => [name, name === part ? edit(text(name)) : bytes(name)])),
+  );
+}
+
 /**
  * The entries that still hold a text: in their name, in some encoding, or spread over several runs. Packages inside
  * the package are looked through as well.
