@@ -90,6 +90,15 @@ export class DebugLogger {
       // A debug log that can't be written must not disturb what it observes.
     }
   }
+
+  /** Empty without a log. This and the next are for callers outside the application. */
+  getLogFilePath(): string {
+    return this.#path;
+  }
+
+  isDebugEnabled(): boolean {
+    return this.#enabled;
+  }
 }
 
 function deleteOldLogs(folder: string): void {

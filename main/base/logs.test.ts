@@ -43,8 +43,10 @@ it('puts codes into the crash log, never what an error says', () => {
 
 it('writes a debug log only when it is asked for, and keeps those of a week', () => {
   vi.stubEnv('DEBUG_MASK', 'true');
-  new DebugLogger().log('nothing');
+  const silent = new DebugLogger();
+  silent.log('nothing');
   expect(existsSync(join(folder, 'debug_logs'))).toBe(false);
+  expect([silent.isDebugEnabled(), silent.getLogFilePath()]).toEqual([false, '']);
 
   mkdirSync(join(folder, 'debug_logs'));
   const eightDaysAgo = Date.now() / 1000 - 8 * 86_400;
@@ -58,6 +60,10 @@ it('writes a debug log only when it is asked for, and keeps those of a week', ()
   logger.flush();
   const [log, other, ...rest] = readdirSync(join(folder, 'debug_logs'));
   expect([other, rest]).toEqual(['notes.log', []]);
+  expect([logger.isDebugEnabled(), logger.getLogFilePath()]).toEqual([
+    true,
+    join(folder, 'debug_logs', log!),
+  ]);
   expect(read(join('debug_logs', log!))).toMatch(
     /^\uFEFF={80}\nMorvekTavrin - 调试日志\n[\s\S]*={80}\n\[.*\] ⚠️ {2}WARN: 慢 \{\n {2}"ms": 5\n\}\n$/,
   );

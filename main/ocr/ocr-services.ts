@@ -9,7 +9,7 @@ import { OcrRunner } from './runner/ocr-runner.ts';
 import type { OcrSetup } from './runner/runner-setup.ts';
 
 export interface OcrServices {
-  /** `recognizeImage` uses the chosen engine, and the built-in one when that fails. */
+  /** `recognizeImage` and `recognizeImagesBatch` use the chosen engine, and the built-in one when that fails. */
   runner: OcrRunner;
   engine: OcrEngineService;
   resources: OcrResourceService;

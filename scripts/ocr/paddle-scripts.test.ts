@@ -3,7 +3,8 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import type { OcrImageResult, OcrProgress } from '#main/ocr/ocr-result.ts';
+import type { OcrProgress } from '#main/ocr/ocr-result.ts';
+import { runOcrBatch } from '#main/ocr/runner/batch-run.ts';
 import { OcrDaemonClient } from '#main/ocr/runner/daemon-client.ts';
 import { runOcrOnce } from '#main/ocr/runner/script-run.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
@@ -90,9 +91,8 @@ describe.skipIf(!python)('PaddleOCR', () => {
   });
 
   test('a blank page is read, one with a failed tile is not', async () => {
-    const { run, image, modelDir } = await setUp('paddle_ocr.py');
-    const images = JSON.stringify([image(50), image(6666)]);
-    expect(JSON.parse(run('--images', images, '--model-dir', modelDir).stdout)).toMatchObject([
+    const { program, image } = await setUp('paddle_ocr.py');
+    expect(await runOcrBatch(program, [image(50), image(6666)], {})).toMatchObject([
       { success: true, texts: [], meta: { total_chars: 0, avg_confidence: 0 } },
       { success: false, error: 'out of memory' },
     ]);
@@ -111,13 +111,12 @@ describe.skipIf(!python)('PaddleOCR', () => {
   });
 
   test('the old generation turns to the processor when the graphics card sees nothing', async () => {
-    const { image, run, modelDir } = await setUp('paddle_ocr_27.py', {
+    const { program, image, run } = await setUp('paddle_ocr_27.py', {
       OLD_PACKAGE: '1',
       MVK_OCR_ENABLE_GPU: 'Y',
     });
-    const images = JSON.stringify([image(200), image(50)]);
-    const results = JSON.parse(run('--images', images, '--model-dir', modelDir).stdout);
-    expect(results.map(({ texts }: OcrImageResult) => texts.length)).toEqual([2, 0]);
+    const results = await runOcrBatch(program, [image(200), image(50)], {});
+    expect(results.map(({ success, texts }) => success && texts.length)).toEqual([2, 0]);
     expect(run(image(200), '--char-boxes').status).toBe(2);
     expect(JSON.parse(run(image(200)).stdout).error).toContain('--model-dir is required');
     expect(JSON.parse(run('gone.png').stdout)).toMatchObject({ error_type: 'FileNotFoundError' });

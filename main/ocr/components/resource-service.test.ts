@@ -78,8 +78,11 @@ test('a package moves only along its state machine', async () => {
   expect(service.setTierSetting('high')).toMatchObject({ status: { params: { highAccuracyModel: true } } });
   expect(service.setTierSetting('medium')).toMatchObject({ errorCode: 'OCR_TIER_INVALID' });
 
-  service.recordInstalledComponent(id, { version: '1.3.0', sha256: 'ab', installedAt: 'now' });
+  const record = { version: '1.3.0', sha256: 'ab', installedAt: 'now' };
+  service.recordInstalledComponent(id, record);
+  expect(service.getInstalledComponents()).toEqual({ [id]: record });
   service.reconcileUninstalledExtensionPackage(id);
+  expect(service.getInstalledComponents()).toEqual({});
   expect(service.getStatus()).toMatchObject({ setting: 'high', params: { highAccuracyModel: false } });
 });
 

@@ -134,6 +134,10 @@ export class OcrResourceService {
     return this.#read().mineruExePath;
   }
 
+  persistMineruExePathSetting(path?: string | null): void {
+    this.#store({ mineruExePath: trimmedTextOf(path) || undefined });
+  }
+
   extensionPackageViews(document: OcrMachineSettings): OcrPackageView[] {
     return OCR_COMPONENT_CATALOG.filter(({ kind }) => kind === 'extension').map((entry) => ({
       ...entry,
@@ -176,6 +180,11 @@ export class OcrResourceService {
       installed: { ...installed, [id]: undefined },
     });
     return { ok: true, id, ...record };
+  }
+
+  /** For callers outside the application. */
+  getInstalledComponents(): OcrSettings['installed'] {
+    return this.#read().installed;
   }
 
   recordInstalledComponent(id: string, record: OcrInstalledComponent): void {

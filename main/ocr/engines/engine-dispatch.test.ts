@@ -6,6 +6,7 @@ import { installStandIn, standInEngineService } from '#tests/helpers/ocr-stand-i
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { createOcrServices } from '../ocr-services.ts';
 import { resolveOcrSetup } from '../runner/runner-setup.ts';
+import { dispatchOcrEngineSingle } from './engine-dispatch.ts';
 
 async function withEngine(engine: 'rapidocr_torch' | 'glm_ocr') {
   const folder = await temporaryFolder();
@@ -16,12 +17,14 @@ async function withEngine(engine: 'rapidocr_torch' | 'glm_ocr') {
 }
 
 test('hands on what the chosen engine read, and no text for a blank page', async () => {
-  const { folder, dispatch } = await withEngine('rapidocr_torch');
+  const { folder, service, dispatch } = await withEngine('rapidocr_torch');
   await writeFile(join(folder, 'empty.png'), Buffer.alloc(5000));
   const [page, blank] = await dispatch(['页.png', 'empty.png']);
   expect(page.meta).toMatchObject({ total_chars: 40, effectiveEngine: 'rapidocr_torch', qualityDpi: 150 });
   expect(page.engineFallback).toBeUndefined();
   expect(blank.texts).toEqual([]);
+  const withCpu = () => Promise.reject(new Error('not needed'));
+  expect(await dispatchOcrEngineSingle(service, join(folder, '页.png'), {}, withCpu)).toEqual(page);
 });
 
 test.each([
@@ -57,6 +60,11 @@ test('the runner of the services goes through the dispatch, whose log keeps the 
   const setup = { ...resolveOcrSetup(true, {}), packagedOcrUnavailable: '缺少模型' };
   const { runner, resources, engine } = createOcrServices({ userDataPath, setup, env: {} });
   expect((await runner.recognizeImage('a.png')).meta).toMatchObject({ effectiveEngine: 'cpu_paddle' });
+  const list = await runner.recognizeImagesBatch(['a.png', 'b.png']);
+  expect(list.map(({ image_path, meta }) => [image_path, meta.effectiveEngine])).toEqual([
+    ['a.png', 'cpu_paddle'],
+    ['b.png', 'cpu_paddle'],
+  ]);
   resources.persistEngineSetting('gpu_paddle');
   for (let round = 0; round < 21; round++) {
     expect((await runner.recognizeImage('a.png')).engineFallback?.reason).toMatch(/^GPU_ENGINE_RETIRED: GPU/);

@@ -81,6 +81,16 @@ export async function dispatchOcrEngineBatch(
   return annotate(results, engine, plan);
 }
 
+export async function dispatchOcrEngineSingle(
+  service: OcrEngineService,
+  imagePath: string,
+  options: OcrRecognizeOptions,
+  recognizeOneWithCpu: () => Promise<OcrImageResult>,
+): Promise<OcrImageResult> {
+  const withCpu = async () => [await recognizeOneWithCpu()];
+  return (await dispatchOcrEngineBatch(service, [imagePath], options, withCpu))[0];
+}
+
 function isEmpty({ texts }: OcrImageResult): boolean {
   return texts.length === 0;
 }

@@ -29,6 +29,24 @@ test('refuses what a bare machine cannot run, and stores a default only where it
   });
 });
 
+test('keeps the path of a MinerU only when it is absolute, and looks there at once', async () => {
+  const folder = await temporaryFolder();
+  const exePath = join(folder, 'mineru.cjs');
+  await writeFile(exePath, "console.log('mineru, version 4.2.2')");
+  const { service } = standInEngineService(folder);
+  const mineru = { present: true, source: 'setting', version: '4.2.2' };
+  expect(await service.setMineruExePath(` ${exePath} `)).toEqual({ ok: true, exePath, mineru });
+  for (const path of ['mineru.exe', 7]) {
+    expect(await service.setMineruExePath(path)).toMatchObject({
+      errorCode: 'OCR_MINERU_EXE_PATH_INVALID',
+      message: expect.stringContaining(`收到：${JSON.stringify(path)}`),
+    });
+  }
+  expect(service.getMineruExePathSettingValue()).toBe(exePath);
+  expect(await service.setMineruExePath(null)).toEqual({ ok: true, mineru: { present: false } });
+  expect(service.getMineruExePathSettingValue()).toBeUndefined();
+});
+
 test('the variable goes before the override, and that before the stored engine', async () => {
   const folder = await temporaryFolder();
   await installStandIn(folder, 'rapidocr-torch', { version: '1.9.0' });

@@ -21,6 +21,7 @@ import {
   resolveOcrEngine,
 } from '#shared/ocr/engine-choice.ts';
 import type {
+  MineruCapability,
   OcrEngineCapabilities,
   OcrEngineId,
   OcrEngineOverride,
@@ -35,9 +36,11 @@ import type { OcrImageResult } from '../ocr-result.ts';
 import { type Detection, detectCapabilities } from './capability-detection.ts';
 import { createDefaultOcrCommandRunner, type OcrCommandRunner } from './command-runner.ts';
 import { pageHasInk, readImagePixelSize } from './image-facts.ts';
-import { MineruChannel } from './mineru/channel.ts';
+import { buildMinerUPageResult, MineruChannel } from './mineru/channel.ts';
 import { MINERU_COMMAND } from './mineru/discovery.ts';
 import { DefaultMineruParseServerManager, type MineruParseServerManager } from './mineru/parse-server.ts';
+import type { MineruPage } from './mineru/protocol.ts';
+import { isAbsoluteSettingPath } from './resource-tiers.ts';
 import { runGlmOcrChannel, runRapidOcrChannel } from './torch/channel.ts';
 
 const OCR_ENGINE_DETECT_TTL_MS = 60_000;
@@ -191,6 +194,21 @@ export class OcrEngineService {
     return { ok: true };
   }
 
+  getMineruExePathSettingValue(): string | undefined {
+    return this.#settings.getMineruExePathSetting();
+  }
+
+  async setMineruExePath(path: unknown): Promise<OcrAnswer<{ exePath?: string; mineru: MineruCapability }>> {
+    const exePath = trimmedTextOf(path);
+    if (typeof (path ?? '') !== 'string' || (exePath && !isAbsoluteSettingPath(exePath))) {
+      const message = `MinerU 可执行文件必须是绝对路径（请通过「选择 mineru.exe」选取），收到：${JSON.stringify(path)}`;
+      return failure('OCR_MINERU_EXE_PATH_INVALID', message);
+    }
+    this.#settings.persistMineruExePathSetting(exePath);
+    const { mineru } = await this.detect(true);
+    return { ok: true, ...(exePath && { exePath }), mineru };
+  }
+
   async resolveDispatchEngine(): Promise<OcrEngineResolution> {
     const override = this.getEngineOverrideSettingValue();
     const asked = override === 'auto' ? this.#settings.getEngineSetting() : override;
@@ -251,7 +269,23 @@ export class OcrEngineService {
   }
 
   runMinerUChannel(imagePaths: string[], timeoutMs: number, signal?: AbortSignal): Promise<OcrImageResult[]> {
-    return this.#mineru.run(this.#last?.mineruExe ?? MINERU_COMMAND, imagePaths, { timeoutMs, signal });
+    return this.#mineru.run(this.#mineruExe(), imagePaths, { timeoutMs, signal });
+  }
+
+  runMineruParseFile(
+    imagePath: string,
+    timeoutMs: number,
+    signal?: AbortSignal,
+  ): Promise<{ pages: MineruPage[]; tier: string }> {
+    return this.#mineru.runMineruParseFile(this.#mineruExe(), imagePath, { timeoutMs, signal });
+  }
+
+  buildMinerUPageResult(page: MineruPage, imagePath: string, tier: string): Promise<OcrImageResult> {
+    return buildMinerUPageResult(page, imagePath, tier);
+  }
+
+  #mineruExe(): string {
+    return this.#last?.mineruExe ?? MINERU_COMMAND;
   }
 
   stopMineruParseServer(): void {

@@ -11,7 +11,7 @@ const INK_WINDOW_BYTES = 2048;
 const BLANK_BYTES = new Set([0x00, 0x01, 0x78, 0x9c, 0xff]);
 const HEADER_BYTES = 262_144;
 
-function estimateImageInkRatio(bytes: Uint8Array): number {
+export function estimateImageInkRatio(bytes: Uint8Array): number {
   const start = Math.floor(0.3 * bytes.length);
   const window = bytes.subarray(start, start + INK_WINDOW_BYTES);
   return window.filter((byte) => !BLANK_BYTES.has(byte)).length / Math.max(1, window.length);

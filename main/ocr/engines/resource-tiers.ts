@@ -1,5 +1,5 @@
 // How much text recognition this machine can carry. The resource tier is what the user sees and may fix; the
-// performance tier gives the recognition processes their threads.
+// performance tier gives the recognition processes their threads, and says how many of them read one list of images.
 import { statfsSync } from 'node:fs';
 import { availableParallelism, tmpdir, totalmem } from 'node:os';
 import { type Environment, environment } from '#platform/environment.ts';
@@ -154,11 +154,11 @@ export function inGigabytes(bytes: number): string {
   return `${(bytes / GIB).toFixed(1)}GB`;
 }
 
-function resourceTierToPerfTier(tier: OcrResourceTier): OcrPerfTier {
+export function resourceTierToPerfTier(tier: OcrResourceTier): OcrPerfTier {
   return PERF_TIER_OF[tier];
 }
 
-function getOcrPerfParams(tier: OcrPerfTier): OcrPerfParams {
+export function getOcrPerfParams(tier: OcrPerfTier): OcrPerfParams {
   return { ...PERF_PARAMS[tier] };
 }
 

@@ -18,7 +18,7 @@ interface OcrLineSegment {
 const spell = (boxes: readonly SourceCharBox[]) => boxes.map(({ char }) => char).join('');
 
 /** One line may run across two cells or columns; it is cut where a gap is much wider than a character. */
-function splitOcrLineByGaps({
+export function splitOcrLineByGaps({
   text,
   bbox,
   charBoxes,

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
+import type { OcrImageResult } from '../ocr-result.ts';
 import { canLoadAnyEngine } from './diagnostics.ts';
 import { OcrRunner } from './ocr-runner.ts';
 import { type OcrSetup, resolveOcrSetup } from './runner-setup.ts';
@@ -14,6 +15,7 @@ function read(image) {
   const is = (word) => role !== 'fallback' && image.startsWith(word);
   if (is('die') || (is('crash-daemon') && role.endsWith('daemon'))) process.kill(process.pid, 'SIGKILL');
   if (is('no-module')) { console.error('ModuleNotFoundError'); process.exit(1); }
+  if (is('lost')) return [];
   if (is('hang')) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
   const confidence = is('poor') ? 0.005 : 0.9;
   const texts = [{ text: role + ' ' + process.pid, confidence, bbox: [] }];
@@ -29,7 +31,7 @@ if (role.endsWith('daemon')) {
   });
 } else {
   console.error('__MORVEK_OCR_PROGRESS__{"percent":50,"stage":7}');
-  print(read(process.argv[2]));
+  print(process.argv[2] === '--images' ? JSON.parse(process.argv[3]).flatMap(read) : read(process.argv[2]));
 }`;
 
 const folder = mkdtempSync(join(tmpdir(), 'ocr-runner-'));
@@ -40,6 +42,7 @@ const REAL = resolveOcrSetup(true, {});
 const INSTALLED = { ...REAL, scriptPath: join(folder, 'ocr_onnx.js') };
 const DEVELOPMENT = {
   ...INSTALLED,
+  cpuFallbackClosed: false,
   cpuFallbackPythonPath: process.execPath,
   cpuFallbackScriptPath: join(folder, 'fallback.js'),
 };
@@ -49,7 +52,10 @@ function use(setup: OcrSetup): void {
   runner = new OcrRunner(setup, (_paths, _options, withCpu) => withCpu());
 }
 const readerOf = async (image: string) => (await runner.recognizeImage(image)).texts[0].text.split(' ');
-afterEach(() => runner?.stopDaemon());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  return runner?.stopDaemon();
+});
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
 
 test('one daemon serves all; when it dies the image is read by a process of its own', async () => {
@@ -111,6 +117,66 @@ test('a page that is read badly, or not at all, goes to the fallback', async () 
     'fallback',
     'fallback',
   ]);
+});
+
+const readersOf = (results: OcrImageResult[]) => results.map(({ texts }) => texts[0]?.text.split(' ')[0]);
+
+test.each([
+  [7, 'high', 1],
+  [8, 'mid', 2],
+  [20, 'high', 3],
+])(
+  '%d images on tier %s are read by %d processes, and come back in their order',
+  async (count, tier, processes) => {
+    vi.stubEnv('MVK_OCR_PERF_TIER', tier);
+    use(INSTALLED);
+    const images = Array.from({ length: count }, (_, index) => `image ${index}`);
+    const results = await runner.recognizeImagesBatch(images);
+    expect(results.map(({ image_path }) => image_path)).toEqual(images);
+    expect(new Set(results.map(({ texts }) => texts[0].text)).size).toBe(processes);
+  },
+);
+
+test('a group that dies costs its own images only, which then go to the fallback if there is one', async () => {
+  vi.stubEnv('MVK_OCR_PERF_TIER', 'mid');
+  const images = ['a', 'b', 'c', 'die', 'e', 'f', 'g', 'h'];
+  use(INSTALLED);
+  const errors = (await runner.recognizeImagesBatch(images)).map(({ error }) => error);
+  expect(errors).toEqual(images.map((_, index) => (index % 2 ? '批量OCR该组未完成' : undefined)));
+  use(DEVELOPMENT);
+  expect(readersOf(await runner.recognizeImagesBatch(images))).toEqual(
+    images.map((_, index) => (index % 2 ? 'fallback' : 'ocr_onnx')),
+  );
+});
+
+test('a poor image of a list goes to the fallback, and without one it is a failure', async () => {
+  use(DEVELOPMENT);
+  expect(readersOf(await runner.recognizeImagesBatch(['a', 'poor']))).toEqual(['ocr_onnx', 'fallback']);
+  use(INSTALLED);
+  expect(await runner.recognizeImagesBatch(['a', 'poor'])).toMatchObject([
+    { success: true },
+    { success: false, error_type: 'OCR_FALLBACK_UNAVAILABLE' },
+  ]);
+});
+
+test('the daemon reads a whole list, and a process of its own does when the daemon dies', async () => {
+  use(INSTALLED);
+  void runner.startDaemon();
+  expect(readersOf(await runner.recognizeImagesBatch(['a', 'b']))).toEqual(Array(2).fill('ocr_onnx_daemon'));
+  expect(readersOf(await runner.recognizeImagesBatch(['a', 'crash-daemon']))).toEqual(
+    Array(2).fill('ocr_onnx'),
+  );
+  expect(runner.getDaemonStatus().state).toBe('unavailable');
+});
+
+test.each([
+  ['lost', () => ({}), '批量OCR结果解析失败：组件未返回完整的逐页结果'],
+  ['no-module', () => ({}), '批量OCR进程退出码: 1\n'],
+  ['hang', () => ({ timeoutMs: 300 }), '批量OCR超时（0.3秒，共 2 张图片）'],
+  ['hang', () => ({ cancelSignal: AbortSignal.timeout(300) }), '任务已取消'],
+])('a list that ends by "%s" says why', async (image, limits, text) => {
+  use(INSTALLED);
+  await expect(runner.recognizeImagesBatch(['a', image], limits())).rejects.toThrow(text);
 });
 
 test('an installed build names an engine that it does not have', async () => {

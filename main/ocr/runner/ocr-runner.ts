@@ -16,6 +16,8 @@ import {
 } from './runner-setup.ts';
 import { runOcrOnce, wantsCharBoxes } from './script-run.ts';
 
+const DAEMON_MS_PER_IMAGE = 180_000;
+const DAEMON_MAX_MS = 1_200_000;
 const UNAVAILABLE_CODE = 'OCR_RUNTIME_UNAVAILABLE';
 
 /** Chooses the engine for a list of images; `recognizeWithCpu` is the built-in one. */
@@ -49,6 +51,12 @@ export class OcrRunner {
     if (!this.#dispatch) return this.recognizeImageCpu(imagePath, options);
     const withCpu = async () => [await this.recognizeImageCpu(imagePath, options)];
     return (await this.#dispatch([imagePath], options, withCpu))[0];
+  }
+
+  /** Several images in one call, with the engine that the user chose. */
+  recognizeImagesBatch(imagePaths: string[], options: OcrRecognizeOptions = {}): Promise<OcrImageResult[]> {
+    const withCpu = () => this.recognizeImagesBatchCpu(imagePaths, options);
+    return this.#dispatch ? this.#dispatch(imagePaths, options, withCpu) : withCpu();
   }
 
   /** Always with the built-in engine. */
@@ -93,6 +101,21 @@ export class OcrRunner {
     }
     if (poor) return poor;
     throw failure;
+  }
+
+  /** The built-in engine behind `recognizeImagesBatch`. */
+  async recognizeImagesBatchCpu(
+    imagePaths: readonly string[],
+    options: OcrRecognizeOptions = {},
+  ): Promise<OcrImageResult[]> {
+    throwIfOcrAborted(options.cancelSignal);
+    if (imagePaths.length === 0) return [];
+    const refused = this.#refuse(imagePaths);
+    if (refused) return refused;
+    const daemonMs = Math.min(DAEMON_MAX_MS, DAEMON_MS_PER_IMAGE * imagePaths.length);
+    const read = await this.#tryDaemon(imagePaths, { ...options, timeoutMs: options.timeoutMs ?? daemonMs });
+    const { completeBatch } = await import('./batch-run.ts');
+    return completeBatch(this.#setup, imagePaths, read, options);
   }
 
   startDaemon(): Promise<void> {

@@ -15,6 +15,8 @@ export interface OcrSetup {
   onnxModelDir: string | null;
   cpuFallbackPythonPath: string | null;
   cpuFallbackScriptPath: string | null;
+  /** An installed build has no fallback at all. */
+  cpuFallbackClosed: boolean;
   /** Why an installed build can't read images, for the user. */
   packagedOcrUnavailable: string | null;
 }
@@ -98,6 +100,7 @@ function installedSetup(env: Environment): OcrSetup {
     onnxModelDir: null,
     cpuFallbackPythonPath: null,
     cpuFallbackScriptPath: null,
+    cpuFallbackClosed: true,
     packagedOcrUnavailable: null,
   };
 }
@@ -123,6 +126,7 @@ function developmentSetup(env: Environment): OcrSetup {
     onnxModelDir: null,
     cpuFallbackPythonPath: env.MORVEK_OCR_CPU_PYTHON || interpreterIn('.venv_ocr_cpu') || null,
     cpuFallbackScriptPath: scriptPath,
+    cpuFallbackClosed: false,
     packagedOcrUnavailable: null,
   };
 }

@@ -1,4 +1,4 @@
-// One process for one image.
+// One process of a recognition script, and what it says of one image.
 import { constants } from 'node:os';
 import { basename, dirname } from 'node:path';
 import { runProcess } from '#main/base/child-process.ts';
@@ -44,7 +44,7 @@ export async function runOcrOnce(
   onLoadFailure: LoadFailureListener,
 ): Promise<OcrImageResult> {
   const timeoutMs = options.timeoutMs ?? LEAST_OCR_MS;
-  const output = await runScript(program, imagePath, { ...options, timeoutMs });
+  const output = await runScript(program, [imagePath], { ...options, timeoutMs }, 'OCR SUBPROCESS ERROR');
   if (output.timedOut) {
     throw codedError(
       'OCR_TIMEOUT',
@@ -62,13 +62,15 @@ export async function runOcrOnce(
   return readOcrResult(answer, imagePath);
 }
 
-async function runScript(
+/** `images`: one path, or `--images` and a list of them. */
+export async function runScript(
   { interpreter, script, modelDir }: OcrProgram,
-  imagePath: string,
+  images: readonly string[],
   options: OcrRecognizeOptions,
+  logLabel: string,
 ): Promise<ScriptOutput> {
   const { lang, cancelSignal, onProgress } = options;
-  const args = [script, imagePath];
+  const args = [script, ...images];
   if (modelDir) args.push('--model-dir', modelDir);
   if (lang) args.push('--lang', lang);
   if (wantsCharBoxes(script, options)) args.push('--char-boxes');
@@ -87,7 +89,7 @@ async function runScript(
   });
   throwIfOcrAborted(cancelSignal);
   if (startError) {
-    appendCrashLog(`OCR SUBPROCESS ERROR: ${crashLogCode(startError)}`);
+    appendCrashLog(`${logLabel}: ${crashLogCode(startError)}`);
     throw codedError('OCR_RUNTIME_UNAVAILABLE', startError.message, { cause: startError });
   }
   return {

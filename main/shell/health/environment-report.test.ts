@@ -65,7 +65,7 @@ it('describes the text recognition of this machine', () => {
   const lines = ocrLines({
     getOcrPerfSetup: () => ({
       tier: 'mid',
-      params: { processThreads: 4 },
+      params: { processThreads: 4, batchConcurrency: 2 },
       facts: { totalMemBytes: 16.2 * 1024 ** 3, cores: 8 },
     }),
     getStatus: () => ({
@@ -77,7 +77,7 @@ it('describes the text recognition of this machine', () => {
     }),
   });
   expect(lines).toEqual([
-    'OCR性能档: mid（内存 16GB / 8核 → 进程4线程；可用 MVK_OCR_PERF_TIER=low|mid|high 覆盖）',
+    'OCR性能档: mid（内存 16GB / 8核 → 进程4线程×并发2；可用 MVK_OCR_PERF_TIER=low|mid|high 覆盖）',
     'OCR资源档: low（设置 auto / 依据 memory+磁盘压档；门槛 不满足:DISK；扩展包 2 项登记）',
   ]);
 });

@@ -28,7 +28,7 @@ export interface OcrReport {
   scriptPath: string;
   getOcrPerfSetup(): {
     tier: string;
-    params: { processThreads: number };
+    params: { processThreads: number; batchConcurrency: number };
     facts: { totalMemBytes: number; cores: number };
   };
   getStatus(): {
@@ -58,7 +58,7 @@ export function ocrLines({ getOcrPerfSetup, getStatus }: Omit<OcrReport, 'script
   const basis = `${status.resolvedFrom.basis}${status.resolvedFrom.demotedByDisk ? '+磁盘压档' : ''}`;
   const minimum = status.minimum.ok ? '满足' : `不满足:${status.minimum.reasonCode}`;
   return [
-    `OCR性能档: ${tier}（内存 ${memory}GB / ${facts.cores}核 → 进程${params.processThreads}线程；可用 MVK_OCR_PERF_TIER=low|mid|high 覆盖）`,
+    `OCR性能档: ${tier}（内存 ${memory}GB / ${facts.cores}核 → 进程${params.processThreads}线程×并发${params.batchConcurrency}；可用 MVK_OCR_PERF_TIER=low|mid|high 覆盖）`,
     `OCR资源档: ${status.tier}（设置 ${status.setting} / 依据 ${basis}；门槛 ${minimum}；扩展包 ${status.extensionPackages.length} 项登记）`,
   ];
 }

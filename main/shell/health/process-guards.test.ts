@@ -27,7 +27,9 @@ function crashThreeTimes(showBox: () => void): string[] {
     exit: (code: number) => log.push(`exit ${code}`),
   };
   guards.handleUncaughtException(new Error('write EPIPE'), actions);
+  expect(guards.getMainProcessDegraded()).toBe(false);
   for (const code of ['A1', 'A2', 'A3']) guards.handleUncaughtException({ code }, actions);
+  expect(guards.getMainProcessDegraded()).toBe(true);
   return log;
 }
 

@@ -25,6 +25,11 @@ const RESTART_BOX: MessageBoxOptions = {
 
 let uncaughtExceptionCount = 0;
 
+/** Whether an unexpected error has already happened in this run. For callers outside the application. */
+export function getMainProcessDegraded(): boolean {
+  return uncaughtExceptionCount > 0;
+}
+
 export interface ExceptionActions {
   showBox(options: MessageBoxOptions): void;
   relaunch(): void;

@@ -123,7 +123,11 @@ function requireLayoutTier(tier: string | undefined): string {
 }
 
 /** The newest layout document of a parsed file. */
-async function findMineruParsedJson(home: string, sha256: string, tier: string): Promise<string | undefined> {
+export async function findMineruParsedJson(
+  home: string,
+  sha256: string,
+  tier: string,
+): Promise<string | undefined> {
   const folder = join(home, 'doclib', 'parsed', sha256.slice(0, 2), sha256, tier);
   const names = await readdir(folder).catch(() => []);
   const paths = names.filter((name) => name.endsWith('.json')).map((name) => join(folder, name));
@@ -131,7 +135,7 @@ async function findMineruParsedJson(home: string, sha256: string, tier: string):
   return files.sort((a, b) => b.time - a.time)[0]?.path;
 }
 
-async function buildMinerUPageResult(
+export async function buildMinerUPageResult(
   page: MineruPage,
   imagePath: string,
   tier: string,

@@ -111,7 +111,7 @@ function isBox(value: unknown): value is number[] {
   return Array.isArray(value) && value.length === 4 && value.every(isFiniteNumber);
 }
 
-function isMinerUBboxNormalized(box: unknown): boolean {
+export function isMinerUBboxNormalized(box: unknown): boolean {
   return isBox(box) && box.every((value) => value <= MAX_FRACTION);
 }
 

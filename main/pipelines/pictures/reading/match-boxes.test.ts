@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest';
 import { OcrTextDocument, type OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
+import { CharLevelOcrProcessor } from '#main/ocr/pages/char-level-ocr.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
 import { matchAt } from '#tests/helpers/placed-match.ts';
+import { refineMatchesWithCharLevelOCR } from './char-level-refinement.ts';
 import { calculateSubstringBBoxWithPolygon } from './line-boxes.ts';
 import { mapMatchesToBBox } from './match-boxes.ts';
 
@@ -131,4 +133,22 @@ it('follows the slant of a line without character boxes', () => {
   expect(calculateSubstringBBoxWithPolygon({ ...box(0, 0, 100, 50), polygon }, 0, 0.5)).toEqual(
     box(0, 10, 50, 40),
   );
+});
+
+it('tightens a box only around its own text and all of it', async () => {
+  const text = textOf(line('甲方张三', 50), line('乙方张三与张三', 200), line('星河贸易行', 350));
+  const spans = [found('张三', 2), found('张三', 7), found('张三', 10), found('星河贸易行', 13)];
+  const matches = mapMatchesToBBox(spans, text);
+  const ocr = new CharLevelOcrProcessor();
+  ocr.recognizeRegion = async (_path, region) => {
+    const top = region![0][1];
+    if (top < 100) throw new Error('crashed');
+    const { charBoxes = [] } = top < 300 ? line('乙方张三与张三', 200) : line('星河贸易', 350);
+    const chars = charBoxes.map((char) => ({ ...char, confidence: 1 }));
+    return { success: true, chars, totalChars: chars.length };
+  };
+  const refined = await refineMatchesWithCharLevelOCR(ocr, 'a.png', matches, text);
+  const boxes = matches.map(({ meta }) => meta.bbox);
+  boxes[1] = { ...boxes[1]!, ...box(140, 200, 40, 20) };
+  expect(refined.map(({ meta }) => meta.bbox)).toEqual(boxes);
 });

@@ -28,7 +28,10 @@ it('counts the work of a document and finds pictures that many pages share', () 
   const plans = [1, 2, 3, 4, 5].map((page) => plan(page, {}, { sourceKey: `image:${page}`, y: 300 }));
   expect(summarizeTextPdfImageOcrPlans([...plans, plan(6)])).toEqual({
     planKind: 'region-first',
+    plannedPages: 6,
     plannedRegions: 10,
+    uniqueRegionWorkUnits: 6,
+    fullPageWorkUnits: 1,
     estimatedWorkUnits: 7,
   });
   expect(groupRepeatedTextPdfImages(plans)).toMatchObject([

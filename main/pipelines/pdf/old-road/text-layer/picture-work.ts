@@ -7,7 +7,11 @@ import type { RepeatedImageGroup } from '#shared/workspace/documents.ts';
 
 interface TextPdfImageOcrSummary {
   planKind: 'region-first' | 'full-page';
+  /** This, and the two counts of work units that make up the estimate, are for callers outside the application. */
+  plannedPages: number;
   plannedRegions: number;
+  uniqueRegionWorkUnits: number;
+  fullPageWorkUnits: number;
   estimatedWorkUnits: number;
 }
 
@@ -66,10 +70,15 @@ export function summarizeTextPdfImageOcrPlans(plans: readonly TextPdfImageOcrPla
       buildTextPdfImageRegionCacheKey(region, mapTextPdfImageRegionToPixels(plan, region, width, height)),
     );
   });
+  const uniqueRegionWorkUnits = new Set(keys).size;
+  const fullPageWorkUnits = plans.length - regionPlans.length;
   return {
     planKind: keys.length > 0 ? 'region-first' : 'full-page',
+    plannedPages: plans.length,
     plannedRegions: keys.length,
-    estimatedWorkUnits: new Set(keys).size + plans.length - regionPlans.length,
+    uniqueRegionWorkUnits,
+    fullPageWorkUnits,
+    estimatedWorkUnits: uniqueRegionWorkUnits + fullPageWorkUnits,
   };
 }
 
