@@ -29,6 +29,7 @@ const DEVELOPERS = {
 
   MORVEK_PDF_PIPELINE: '"legacy": the old road for PDF files, which finds nothing on huge scanned pages',
   MORVEK_PDF_CANONICAL: '"off": pages of a PDF are not assembled anew',
+  PDF_FULL_TEXT_MODE: '"false": `PdfProcessor`, which only other programs call, detects a PDF page by page',
   MORVEK_BLOCK_REFINE:
     'which findings get exact boxes where an engine reads paragraphs: "off", "entities" or "all"',
   MORVEK_MINERU_BLOCK_REFINE: 'the same, under its old name',

@@ -4,6 +4,7 @@ import {
   addedDocumentEntityOccurrences,
   completeDocumentEntityOccurrences,
   type DocumentEntityRegistry,
+  findEmailOccurrenceForPosition,
   remapDocumentEntityReplacesSpans,
   translateDocumentEntityReplacesSpans,
 } from './document-occurrences.ts';
@@ -172,4 +173,16 @@ it('moves the replaced spans along with their match', () => {
   expect(translateDocumentEntityReplacesSpans(found, 0)).toBe(found);
   const remapped = remapDocumentEntityReplacesSpans(found, '见 张 三丰', '见张三丰', [0, 2, 4, 5]);
   expect(remapped.meta.replacesSpans).toEqual([{ start: 2, end: 5, original: '张 三' }]);
+});
+
+it('finds the e-mail address that covers a place on a line', () => {
+  const line = '甲 a@b.com 乙 zha0 @ example.com，邮箱：li @ example.com';
+  const found = (position: number, address?: string) => {
+    const span = findEmailOccurrenceForPosition(line, position, address);
+    return span && line.slice(span.start, span.end + 1);
+  };
+  expect(found(15, 'zhao@example.com')).toBe('zha0 @ example.com');
+  expect(found(3, 'nobody@example.com')).toBe('a@b.com');
+  expect(found(line.length - 3)).toBe('li @ example.com');
+  expect(findEmailOccurrenceForPosition('甲乙', 0, null)).toBeNull();
 });

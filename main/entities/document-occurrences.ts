@@ -11,6 +11,7 @@ import { doAtOnce, type LongWork } from '#shared/long-work.ts';
 import { clamp } from '#shared/numbers.ts';
 import { UNSEEN } from '#shared/unseen.ts';
 import { isUserSource } from '#shared/workspace/finding-origin.ts';
+import { findSpacedLabeledEmails, findTokenIndexInOcrLine } from './fields/contact-extractors.ts';
 import { contains, MatchList } from './matches/match-list.ts';
 import { isPartOfOther } from './matches/part-of-other.ts';
 import { isSureFinding, withoutLoneGuesses } from './matches/sure-finding.ts';
@@ -413,4 +414,47 @@ export function remapDocumentEntityReplacesSpans(
   meta.replacesSpans = (replacesSpans ?? []).flatMap((span) => remap(span) ?? []);
   if (supersededBy) meta.supersededBy = remap(supersededBy) ?? supersededBy;
   return { ...match, meta };
+}
+
+// ---- The e-mail address around a place on a recognised line
+
+const VISIBLE = new RegExp(`[^\\s${UNSEEN}]`, 'g');
+/** zhangsan@example.com */
+const EMAIL = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
+
+/** Here `end` is the index of the last character. */
+function pickSpan(spans: readonly TextSpan[], position: number): TextSpan | null {
+  return spans.find(({ start, end }) => start <= position && position <= end) ?? spans[0] ?? null;
+}
+
+/** Also where recognition has put blanks into the address, or took an o for a zero. */
+function readEmailSpans(lineText: string, address: string): TextSpan[] {
+  const wanted = compact(address);
+  if (!wanted.includes('@')) return [];
+  const places = [...lineText.matchAll(VISIBLE)].map(({ index }) => index);
+  const line = places.map((place) => lineText[place]).join('');
+  return places.flatMap((start, at) => {
+    const read = line.slice(at, at + wanted.length);
+    const isSame = findTokenIndexInOcrLine(read, wanted, 'email') === 0;
+    return isSame ? { start, end: places[at + wanted.length - 1] } : [];
+  });
+}
+
+/** Finds the address that covers a position; the `end` of the answer is the index of its last character. */
+export function findEmailOccurrenceForPosition(
+  lineText: string,
+  position: number,
+  address?: string | null,
+): TextSpan | null {
+  const read = address ? pickSpan(readEmailSpans(lineText, address), position) : null;
+  if (read) return read;
+  const plain = [...lineText.matchAll(EMAIL)].map(({ 0: { length }, index }) => ({
+    start: index,
+    end: index + length - 1,
+  }));
+  const spaced = findSpacedLabeledEmails(lineText).map(({ start, end }) => ({ start, end: end - 1 }));
+  return pickSpan(
+    [...plain, ...spaced].sort((a, b) => a.start - b.start || b.end - a.end),
+    position,
+  );
 }

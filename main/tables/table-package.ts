@@ -38,6 +38,8 @@ export interface TablePackageOptions {
   csvDelimiter?: string;
   /** Hears of the rows as they are read, also of a table that turns out to be too large. */
   onRows?(rows: readonly StoredRow[]): void;
+  /** After each sheet of a workbook: how many have been read, and how many it declares. For callers outside the application. */
+  onSheetProgress?(read: number, declared: number): void;
   signal?: AbortSignal;
 }
 
@@ -132,7 +134,12 @@ async function openCsv(
   return { ...coding, ...NO_PARTS, formulaNames: [] };
 }
 
-async function openXlsx(source: SourceBytes, book: TableBook, keep: Keep): Promise<Opened> {
+async function openXlsx(
+  source: SourceBytes,
+  book: TableBook,
+  keep: Keep,
+  { onSheetProgress }: TablePackageOptions,
+): Promise<Opened> {
   if (source.size > sourceBytes) memoryLimit();
   const strings: SharedString[] = [];
   const runs = new Map<number, string>();
@@ -163,6 +170,7 @@ async function openXlsx(source: SourceBytes, book: TableBook, keep: Keep): Promi
         if (book.cellCount > bookRecords) memoryLimit();
         cellCount = 0;
       },
+      onSheetProgress,
     });
     return { ...parts, formulaNames, runsOfShared: (index) => runs.get(index) };
   } catch (cause) {

@@ -102,6 +102,7 @@ test('the snapshot tells how far each client is, and none goes on while the serv
     { id: 'zuv', selected: false, installed: true, canOpen: true, state: 'action_required' },
   ]);
   expect(await registry.getConfiguredConnectors()).toEqual(['workbuddy', 'qwenwork']);
+  expect(await registry.getSelectedConnector()).toBe('workbuddy');
   await expect(registry.markSetupPrepared('other')).rejects.toThrow('未知 AI 助手');
 
   service = { state: 'starting', allowed: false, code: 'MCP_STARTING', message: '正在启动…' };

@@ -95,6 +95,11 @@ export class McpConnectorRegistry {
     return (await this.#inTurn(() => this.readSettings())).selected;
   }
 
+  /** The first that the user has set up. For callers outside the application. */
+  async getSelectedConnector(): Promise<AiAdapterId | undefined> {
+    return (await this.getConfiguredConnectors())[0];
+  }
+
   async getSnapshot(): Promise<McpConnectorSnapshot> {
     const service = this.#options.serviceState();
     const [settings, automation, programs] = await Promise.all([

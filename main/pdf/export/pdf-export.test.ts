@@ -90,6 +90,7 @@ it('takes no text, metadata, attachment, note or deleted page along', async () =
   const pages: unknown[] = [];
   const output = await renderSecure(await makePdf(write, write, write), [], {
     deletedPageNumbers: [2, 2, 9, 0],
+    addWatermark: true,
     onProgress: ({ currentPage, totalPages }) => {
       pages.push(`${currentPage}/${totalPages}`);
       throw new Error('The watcher has gone.');
@@ -121,6 +122,12 @@ it('leaves out the watermark of the source when asked, and nothing else', async 
   const removed = await look(await renderSecure(pdf, [], { removeSourceWatermarks: true }));
   expect(removed.grey).toBeLessThan(kept.grey - 3000);
   expect(removed.blue).toBe(kept.blue);
+});
+
+it('adds a line at the top of every page when asked', async () => {
+  const pdf = await makePdf(() => {});
+  expect((await look(await renderSecure(pdf, []))).grey).toBe(0);
+  expect((await look(await renderSecure(pdf, [], { addWatermark: true }))).grey).toBeGreaterThan(100);
 });
 
 it('keeps the size of a page of 200 inches, with a bounded picture', async () => {

@@ -14,6 +14,7 @@ import { groupMasksByPage } from '#shared/geometry/pdf-mask-geometry.ts';
 import { askPdf, chooseTargetPages } from '../library/pdf-document.ts';
 import type { PdfDocument } from '../library/pdf-library.ts';
 import { holdsHeavyPicture } from '../library/picture-sizes.ts';
+import { addWatermark } from './added-watermark.ts';
 import { type HeavyPages, openHeavyPages } from './heavy-pages.ts';
 import { drawMaskedPage, type MaskedPage } from './masked-page.ts';
 import { SourceWatermarkScanner } from './source-watermarks.ts';
@@ -50,6 +51,8 @@ export interface SecurePdfRenderOptions {
   pageRotations?: Readonly<Record<number, number>>;
   removeSourceWatermarks?: boolean;
   maskStyle?: string;
+  addWatermark?: boolean;
+  watermarkText?: string;
   findOpen?: FindOpenPlaces;
   onProgress?: (progress: DesensitizationProgressEvent) => void;
   cancelSignal?: AbortSignal;
@@ -140,6 +143,7 @@ async function renderSecurePdf(
     }
   }
   if (last) await addPicturePage(output, last);
+  if (options.addWatermark) await addWatermark(output, options.watermarkText || undefined);
   return save(output, report, cancelSignal);
 }
 

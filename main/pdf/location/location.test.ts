@@ -3,6 +3,7 @@ import { groupPdfTextRows } from '#main/canonical/pdf/text-rows.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
+import { findBboxForMatch, findBboxForMatchFuzzy } from './find-bbox-for-match.ts';
 import { findBboxForMatchInPage } from './find-bbox-in-page.ts';
 import { APPROXIMATE_BOX_NOTES, reanchorApproximateBoxes } from './reanchor-approximate-boxes.ts';
 import { mergeAdjacentSubBoxes } from './sub-boxes.ts';
@@ -58,6 +59,7 @@ test.each<[string, PdfTextBlock[], string, number, Rect[]]>([
   const anchored = reanchor(found, blocks);
   const answers = [
     findBboxForMatchInPage(start, start + text.length, text, blocks, pageText, 'name'),
+    findBboxForMatch(found, blocks, pageText),
     anchored.bboxes ?? [anchored.bbox!],
   ];
   expect(answers.map(rounded)).toEqual(answers.map(() => rounded(expected)));
@@ -68,6 +70,7 @@ test('a name that is spread over two blocks gets one box, though it stands whole
   const pageText = groupPdfTextRows(blocks).text;
   expect(findBboxForMatchInPage(0, 2, '张三', blocks, pageText, 'name')).toEqual([box(0, 0, 30)]);
   expect(findBboxForMatchInPage(0, 2, '李四', blocks, pageText, 'name')).toBeUndefined();
+  expect(findBboxForMatchFuzzy(match('张 三', 99), blocks, pageText)).toEqual([box(0, 0, 30)]);
 });
 
 test('pieces join unless they are too far apart, in other cells or parted by other text', () => {

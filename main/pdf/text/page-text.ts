@@ -24,8 +24,10 @@ const SPACE_IN_CHINESE = /(?<=[\u4e00-\u9fa5])[^\S\r\n]+(?=[\u4e00-\u9fa5])/g;
 // 审 判 长, also where the signature block breaks it over lines
 const SPACED_ROLE = /审\s*判\s*[长员]|法\s*官\s*助理|书\s*记\s*员|人\s*民\s*陪\s*审\s*员/g;
 
-interface PageTextLayer {
+export interface PageTextLayer {
   pageNumber: number;
+  /** The item strings as they are, page numbers included. */
+  itemText: string;
   /** The text in which the blocks know their offsets. */
   rowText: string;
   textBlocks: PdfTextBlock[];
@@ -41,8 +43,15 @@ function isPageNumberItem(text: string, place: TextItemGeometry, pageHeight: num
   );
 }
 
-/** Without the page's number; a number in the margin that belongs to a cell or a line stays. */
-export async function readPageTextLayer(document: PdfDocument, pageNumber: number): Promise<PageTextLayer> {
+/**
+ * Without the page's number. A number in the margin that belongs to a cell or a line stays, unless the page is read
+ * `withTables` false, which spares the search for ruled tables.
+ */
+export async function readPageTextLayer(
+  document: PdfDocument,
+  pageNumber: number,
+  withTables = true,
+): Promise<PageTextLayer> {
   const page = await document.getPage(pageNumber);
   try {
     const viewport = page.getViewport({ scale: 1 });
@@ -57,13 +66,14 @@ export async function readPageTextLayer(document: PdfDocument, pageNumber: numbe
       blocks.add(block);
       if (isPageNumberItem(block.text, place, viewport.height)) numbers.push(block);
     }
-    await assignTableCells(page, [...blocks]);
+    if (withTables) await assignTableCells(page, [...blocks]);
     for (const number of numbers.reverse()) {
-      if (!number.vectorTableCell && !hasNeighbour(number, blocks)) blocks.delete(number);
+      if (!withTables || !(number.vectorTableCell || hasNeighbour(number, blocks))) blocks.delete(number);
     }
     const textBlocks = assemblePdfTextLines([...blocks]);
     return {
       pageNumber,
+      itemText: items.map(({ str }) => str).join(''),
       rowText: groupPdfTextRows(textBlocks).text,
       textBlocks,
       pageWidth: viewport.width,

@@ -5,7 +5,7 @@ import { askPdf, type OpenFailureTexts } from '../library/pdf-document.ts';
 import type { PdfDocument } from '../library/pdf-library.ts';
 import { closeUpChineseText, readPageTextLayer, tidyPageText } from './page-text.ts';
 
-const OPEN_FAILURES: OpenFailureTexts = {
+export const OPEN_FAILURES: OpenFailureTexts = {
   encrypted: '该PDF文件已加密（设有密码保护），无法处理。请先移除密码保护后重新上传。',
   damaged: 'PDF文件结构损坏，无法解析。建议用 Adobe Acrobat 打开后另存为新PDF再上传。\n技术详情：',
 };
@@ -44,7 +44,7 @@ async function extractPages(
   const letOthersIn = turnTaker();
   for (let pageNumber = 1; pageNumber <= Math.min(numPages, Math.max(1, maxPages)); pageNumber++) {
     await letOthersIn();
-    const { rowText, ...layer } = await readPageTextLayer(document, pageNumber);
+    const { rowText, itemText: _itemText, ...layer } = await readPageTextLayer(document, pageNumber);
     const page: PdfSourcePage = {
       ...layer,
       text: closeUpChineseText(tidyPageText(rowText)).trim(),

@@ -1,13 +1,17 @@
 import { strToU8, unzipSync, zipSync } from 'fflate';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { TableBook } from '#shared/tables/workbook.ts';
 import {
   MAIN,
+  RELATED,
   relationships,
   type WorkbookFixture,
   workbookOf,
 } from '#tests/helpers/documents/xlsx-fixtures.ts';
 import { openTablePackage } from '../table-package.ts';
+import type { PackageParts } from '../table-source.ts';
 import { formatValue } from './number-format.ts';
+import { readXlsx } from './read-xlsx.ts';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 
@@ -187,4 +191,21 @@ test('knows the formats that a file names by number alone', async () => {
   const rows = `<row>${cells.map(([, value], index) => `<c s="${index}"><v>${value}</v></c>`).join('')}</row>`;
   const { book } = await openTablePackage('a.xlsx', workbookOf({ rows, parts: { 'xl/styles.xml': styles } }));
   expect(book.sheets[0].cells.map(({ display }) => display)).toEqual(cells.map(([, , shown]) => shown));
+});
+
+test('tells after each sheet how many the workbook declares', async () => {
+  const sheets = ['rId1', 'rId9'].map((id) => `<sheet name="${id}" sheetId="1" r:id="${id}"/>`).join('');
+  const workbook = `<workbook xmlns="${MAIN}" xmlns:r="${RELATED}"><sheets>${sheets}</sheets></workbook>`;
+  const files = unzipSync(workbookOf({ rows: '', parts: { 'xl/workbook.xml': workbook } }));
+  const parts: PackageParts = {
+    entries: new Map(Object.entries(files).map(([name, { length }]) => [name, { size: length }])),
+    async *entryStream(name) {
+      yield files[name];
+    },
+  };
+  const onSheetProgress = vi.fn();
+  const strings = { add() {}, get: () => undefined };
+  const book: TableBook = { sourceFingerprint: '', sheets: [], warnings: [], cellCount: 0 };
+  await readXlsx(parts, book, { strings, onRows() {}, onSheetProgress });
+  expect(onSheetProgress.mock.calls).toEqual([[1, 2]]);
 });

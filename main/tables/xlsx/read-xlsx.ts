@@ -58,6 +58,8 @@ export interface XlsxReading {
   strings: SharedStringStore;
   onRows: RowSink;
   onSheetRead?(sheet: TableSheet): void | Promise<void>;
+  /** After each sheet: how many have been read, and how many the workbook declares. For callers outside the application. */
+  onSheetProgress?(read: number, declared: number): void;
 }
 
 /** Fills in the book, all but its cells and their count, and answers the defined names. */
@@ -81,7 +83,8 @@ export async function readXlsx(
 
   const textSheet = new TextSheet();
   const worksheets = ofKind(await readPartRelationships(parts, WORKBOOK_PART), 'worksheet');
-  for (const element of children(child(workbook, 'sheets'), 'sheet')) {
+  const declared = children(child(workbook, 'sheets'), 'sheet');
+  for (const element of declared) {
     const path = worksheets.find(({ id }) => id === relationshipId(element))?.target;
     if (!path) {
       (book.otherSheets ??= []).push(element.attributes.name ?? '');
@@ -99,6 +102,7 @@ export async function readXlsx(
     if (sheet.hidden || sheet.hiddenRows.length > 0 || sheet.hiddenCols.length > 0)
       book.warnings.push(name + texts.hidden);
     await reading.onSheetRead?.(sheet);
+    reading.onSheetProgress?.(book.sheets.length, declared.length);
   }
   if (book.sheets.length === 0) throw tableFormatError('没有可审查的工作表');
   await addPreviews(parts, book);

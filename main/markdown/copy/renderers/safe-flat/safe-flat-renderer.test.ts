@@ -64,6 +64,15 @@ test('the layout is dropped where it would join a reviewed text', () => {
   expect(renderer.render(requestOf(lines, ['张三'])).markdown).toContain('张\n三');
 });
 
+test('without the layout, the reviewed text is cut where the pages begin', () => {
+  const request = requestOf([{ text: '第一页' }, { text: '第二页', page: 2 }, { text: '末行', page: 2 }]);
+  request.originalText = `页眉\n${request.originalText.replace('\n', '\n附注\n')}\n页脚`;
+  expect(renderer.renderSourceLayout(request)).toMatchObject({
+    markdown: '页眉\n第一页\n附注\n\n第二页\n末行\n页脚',
+    warnings: ['safe-flat-source-layout'],
+  });
+});
+
 test('the units stand in a fence that no text of theirs closes', () => {
   const { markdown, pageSpans } = renderer.renderReviewedUnits(
     requestOf([{ text: '甲`````' }, { text: '#\0 乙' }, { text: ' ', page: 2 }, { text: '丙', page: 3 }]),

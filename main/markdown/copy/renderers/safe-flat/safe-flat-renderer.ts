@@ -33,6 +33,11 @@ export class SafeFlatMarkdownRenderer implements MarkdownRenderer {
     );
   }
 
+  /** Line by line, as the text was reviewed. For callers outside the application. */
+  renderSourceLayout(request: MarkdownExportRequest): MarkdownRenderCandidate {
+    return writeCandidate(request, 'safe-flat-source-layout', (document) => flatPages(document, request));
+  }
+
   /** Unit by unit, each page in a block of code. */
   renderReviewedUnits(request: MarkdownExportRequest): MarkdownRenderCandidate {
     return writeCandidate(request, 'safe-flat-reviewed-units', (document) =>
@@ -49,13 +54,13 @@ type CanonicalDocument = NonNullable<MarkdownExportRequest['canonicalDocument']>
 function flatPages(
   document: CanonicalDocument,
   { originalText, matches }: MarkdownExportRequest,
-  visualTexts: ReadonlyMap<number, string>,
+  visualTexts?: ReadonlyMap<number, string>,
 ): PageMarkdown[] {
   const sourceTexts = sourcePageTexts(document, originalText);
   const unitTexts = pageUnitTexts(document);
   const pages = canonicalPageNumbers(document).map((pageNumber) => ({
     pageNumber,
-    visual: visualTexts.get(pageNumber) ?? '',
+    visual: visualTexts?.get(pageNumber) ?? '',
     source: sourceTexts.get(pageNumber) ?? unitTexts.get(pageNumber) ?? '',
   }));
   return choosePageTexts(pages, sensitiveOriginalsFor(matches)).map(({ pageNumber, text }) => ({

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { OcrItem } from '#main/ocr/pages/ocr-items.ts';
+import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { lastMatch, pageContext, plainLine, speltLine } from '#tests/helpers/documents/ocr-lines.ts';
 import { createOcrBoxMapper, dropNestedMatches } from './map-match-to-ocr-boxes.ts';
 
@@ -54,6 +55,15 @@ it('searches for the value of a finding whose offsets are off', () => {
   const context = pageContext(speltLine('电话13812345678', 100, 0));
   const match = { ...lastMatch(context.text, '电话', 'phone'), original: '手机：138-1234-5678' };
   expect(createOcrBoxMapper(context)(match).meta.bbox).toMatchObject({ x: 137, width: 226 });
+});
+
+it('boxes an e-mail address that reads otherwise in its line, and no other address', () => {
+  const context = pageContext(speltLine('邮箱：li@example.com', 100, 0));
+  const found = lastMatch(context.text, 'li@example.com', 'email');
+  const boxOf = (fields: Partial<PIIMatch>) => createOcrBoxMapper(context)({ ...found, ...fields }).meta.bbox;
+  const original = 'lj@example.com';
+  expect(boxOf({ original })).toMatchObject({ x: 157, width: 286 });
+  expect(boxOf({ original, position: { start: 0, end: 2 } })).toBeUndefined();
 });
 
 it('drops a finding inside a longer one', () => {

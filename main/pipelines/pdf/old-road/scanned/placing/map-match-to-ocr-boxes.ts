@@ -1,4 +1,6 @@
 // Gives the findings of a scanned page their boxes. A finding that can't be placed stays one, marked "missing".
+import { findEmailOccurrenceForPosition } from '#main/entities/document-occurrences.ts';
+import { contains } from '#main/entities/matches/match-list.ts';
 import {
   checkAddressBoxCapacity,
   localSpan,
@@ -92,12 +94,13 @@ function isWrappedName({ type, position }: PIIMatch, { items, ranges }: ScannedP
 
 function place(match: PIIMatch, page: PageGeometry): Placing {
   const { context } = page;
-  const parts = partsByOffsets(match, page) ?? partsByKey(match, page);
+  const given = match.meta.bbox && isPlausible(match.meta.bbox, context) ? [match.meta.bbox] : [];
+  let parts = partsByOffsets(match, page) ?? partsByKey(match, page);
+  if (parts.length === 0 && given.length === 0) parts = partsByEmail(match, page);
   const exact = parts.map(({ line, local }) => exactBoxes(line, local));
   const found = parts.flatMap(
     ({ line, local }, at) => exact[at] ?? estimatedBoxes(line, local, match.type, page),
   );
-  const given = match.meta.bbox && isPlausible(match.meta.bbox, context) ? [match.meta.bbox] : [];
   const boxes = (found.length > 0 ? found : given).map((box) => inPicture(widened(box), context));
   const maxArea = MAX_PAGE_SHARE * context.page.width * context.page.height;
   if (boxes.some((box) => !isValidRect(box) || areaOf(box) > maxArea)) return { boxes: [] };
@@ -134,6 +137,18 @@ function partsByKey(match: PIIMatch, { lines }: PageGeometry): Part[] {
     hits.find(({ line }) => line.start <= start && start < line.end) ??
     hits.sort((a, b) => b.line.text.length - a.line.text.length)[0];
   return anchor ? [anchor] : [];
+}
+
+/** An address that was read otherwise than it stands there is the one at the finding's place. */
+function partsByEmail({ type, position, original }: PIIMatch, { lines }: PageGeometry): Part[] {
+  const line = type === 'email' && lines.find((line) => contains(line, position));
+  if (!line) return [];
+  const place = localSpan(position, line);
+  const email = findEmailOccurrenceForPosition(line.text, place.start, original);
+  if (!email || email.start >= place.end || email.end < place.start) return [];
+  // Half of it masked would look like all of it.
+  const local = { start: Math.min(email.start, place.start), end: Math.max(email.end + 1, place.end) };
+  return [{ line, local }];
 }
 
 function isPlausible(box: Rect, { coordinateWidth, coordinateHeight }: ScannedPageContext): boolean {
