@@ -61,11 +61,8 @@ export type FindTablesAnswer =
       tokenCount?: number;
       /** Of the table to which all the documents belong beyond doubt. */
       matchedPath?: string;
-      /**
-       * "divided": no table is that of all the documents. "joined": one of them has grown out of copies of several.
-       * "mixed": only a passage of it comes from another copy.
-       */
-      doubt?: 'divided' | 'joined' | 'mixed';
+      /** "divided": no table is that of all the documents. "mixed": a part of one of them comes from another copy. */
+      doubt?: 'divided' | 'mixed';
     }
   | RestoreFailure;
 

@@ -22,13 +22,13 @@ const TEXT_MARK = /^[#!\s]+/;
 
 /**
  * The texts of a front matter, keys, values and comments alike; all of it as one text when it isn't valid YAML.
- * With `shownOnly`, no comments, and of the numbers only long ones.
+ * With `shownOnly`, no comments, and of the numbers only long ones; with `omitsNumbers` not even those.
  */
 export function readFrontMatter(
   source: string,
   yaml: string,
   range: SourceRange,
-  shownOnly = false,
+  { shownOnly, omitsNumbers }: { shownOnly?: boolean; omitsNumbers?: boolean } = {},
 ): FrontMatter {
   const { isScalar, parseDocument, visit } = loadYaml();
   const whole = locateSourceValue(source, yaml, range);
@@ -46,7 +46,7 @@ export function readFrontMatter(
       const [start, end] = node.range;
       const place = { start: whole.sourceStart + start, end: whole.sourceStart + end };
       const text = typeof node.value === 'string' ? node.value : yaml.slice(start, end);
-      const isRead = shownOnly ? IDENTIFYING_NUMBER.test(text) : /\d/.test(text);
+      const isRead = !omitsNumbers && (shownOnly ? IDENTIFYING_NUMBER : /\d/).test(text);
       if (text !== node.value && !isRead) return;
       texts.push({
         text: locateSourceValue(source, text, place),

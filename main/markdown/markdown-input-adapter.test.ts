@@ -180,6 +180,11 @@ describe('parseForScanHash', () => {
     for (const text of older) {
       expect(adapter.parseForScanHash('a.md', Buffer.from(source), sha256(text)).scanText).toBe(text);
     }
+    const note = Buffer.from('---\ntitle: 会谈\nupdated: 1768765610702\n---\n张三  \n李四');
+    for (const body of ['张三\n李四', '张三李四']) {
+      const text = `title\n会谈\nupdated\n${body}`;
+      expect(adapter.parseForScanHash('a.md', note, sha256(text)).scanText).toBe(text);
+    }
     const runOn = Buffer.from('见 https://a.cn/b查询，由张三签署');
     const asBefore = adapter.parse('a.md', runOn, { longAddresses: true }).scanText;
     expect(asBefore).toContain('\nhttps://a.cn/b查询，由张三签署');

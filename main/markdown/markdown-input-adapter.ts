@@ -106,6 +106,7 @@ export class MarkdownInputAdapter {
       'legacyHtml',
       'joinsLines',
       'legacyJoints',
+      'omitsNumbers',
       'legacyHardBreaks',
     ] as const) {
       options[option] = true;

@@ -63,6 +63,8 @@ export interface CollectOptions {
   joinsLines?: boolean;
   /** What viewers leave out: words behind the fence of a code block, and comments and numbers of a front matter. */
   shownOnly?: boolean;
+  /** Long numbers of a front matter too, unless they stand in quotes. */
+  omitsNumbers?: boolean;
 }
 
 interface Walk extends CollectedMarkdown {
@@ -224,7 +226,7 @@ function visitNode(walk: Walk, node: Nodes, range: SourceRange, above: Place): v
       visitHtml(walk, node.value, range, place, lineOf(node));
       return;
     case 'yaml': {
-      const { state, texts, labels } = readFrontMatter(source, node.value, range, walk.options.shownOnly);
+      const { state, texts, labels } = readFrontMatter(source, node.value, range, walk.options);
       walk.frontmatter = state;
       walk.labels.push(...labels);
       for (const { text, nodeType } of texts) {

@@ -156,6 +156,30 @@ test('a failed round waits for the user, who may give it another folder first', 
   ]);
 });
 
+test('a failed round begins anew when the assistant asks again, but not beside a retry or after a success', async () => {
+  const failed = roundOf('docx', { status: 'restore_failed' });
+  const outcomes = [{ success: false, error: '磁盘已满' }, success()].values();
+  const { page, calls, emitted, setProps } = await opens(failed, {
+    'pseudonym:restore-docx': () => outcomes.next().value as RestoreAnswer,
+    'ai-collab:retry-restore': async () => {
+      // The page hears of the job before it has its answer.
+      await setProps({ aiCollabJob: roundOf() });
+      return { success: true, job: roundOf() };
+    },
+  });
+  await shows(page, '本轮还原尚未确认');
+  await click(page, '返回重试');
+  await expect.poll(() => emitted('failed')).toEqual([[ROUND]]);
+  expect(calls('pseudonym:restore-docx')).toHaveLength(1);
+
+  for (const _ of ['again', 'after the success']) {
+    await setProps({ aiCollabJob: failed });
+    await setProps({ aiCollabJob: roundOf() });
+    await expect.poll(() => emitted('restored')).toEqual([[RESTORED]]);
+  }
+  expect(calls('pseudonym:restore-docx')).toHaveLength(2);
+});
+
 test('a round without its table fails, and no other table takes its place', async () => {
   const { page, calls, emitted } = await opens(
     roundOf('docx', { pendingRestore: { ...roundOf().pendingRestore!, mappingPath: undefined } }),
@@ -255,7 +279,6 @@ const project = (filePath: string) => ({ ...candidate(filePath, 2, '王建国'),
 
 test.each([
   ['所选文档分属不同的假名表', { doubt: 'divided', tables: [project('/甲'), project('/乙')] }],
-  ['文档像是由几份脱敏稿合并而成', { doubt: 'joined', tables: [project('/甲'), project('/乙')] }],
   // Two letters of one form, each with a table of its own.
   ['每次只选一份文档回填', { tables: [candidate('/甲', 2, '王建国'), candidate('/乙', 2, '李小明')] }],
 ] as const)('%s: no table can be taken, and why stands at the button', async (reason, found) => {
@@ -272,6 +295,21 @@ test.each([
   expect(
     await page.$$eval('input[type=radio]:enabled, .buttons [data-variant=primary]:enabled', (all) => all),
   ).toEqual([]);
+});
+
+test('of a text that may be joined from several copies the user is told, and may choose a table', async () => {
+  const { page, calls } = await takes(['/合同.docx'], {
+    'pseudonym:find-restore-tables': () => ({
+      ...{ success: true, tokenCount: 2, doubt: 'mixed' },
+      tables: [candidate('/甲', 2, '王建国'), candidate('/乙', 2, '李小明')],
+    }),
+  });
+  await shows(page, '由几份合并而成的，请先拆开；否则请在回填后核对');
+  expect(await page.$('input[type=radio]:checked')).toBeNull();
+  await page.locator('label::-p-text(/乙)').click();
+  await click(page, '检查并开始回填');
+  await shows(page, '回填完成');
+  expect(calls('pseudonym:restore-docx')).toMatchObject([[{ mappingPath: '/乙' }]]);
 });
 
 test('the names of the batch are not offered for a text with a passage from elsewhere', async () => {

@@ -44,7 +44,7 @@ async function openTestIndex() {
     preserved: async () =>
       (await readdir(join(folder, 'ai-collab'))).filter((name) => /preserved/.test(name)),
     loseKeys: async () => {
-      await rm(keyFile);
+      for (const name of [keyFile, `${keyFile}.copy`]) await rm(name);
       await keys.setup('new password');
     },
     takeStorageAway: () => {

@@ -15,6 +15,9 @@ const TEMPLATE = (name: string, phone: string, facts: string, figures = FIGURES)
   `原告${name}，电话${phone}，向本院提出诉讼请求。事实与理由：${facts}，经多次催告仍未履行。${figures}`;
 const STEEL = '双方于三月签订钢材买卖合同，约定月底之前交付';
 const CLOTH = '双方因房屋租赁押金的退还发生争议，至今没有结果';
+const TERMS =
+  '双方还约定了质量标准、验收程序、运输方式、保险责任、违约金的计算以及争议的管辖法院，并各执一份原件。' +
+  '收货后七日内未提异议的视为合格，逾期付款每日按万分之五计付利息，不可抗力须在三日内书面告知对方';
 
 /** The table of a document that left with this text, and the copy of it. */
 async function leaves(
@@ -71,7 +74,7 @@ test('of two documents of one name each leads to its own table, under any name a
   for (const [doubt, ...texts] of [
     ['divided', steel.copy, cloth.copy],
     ['divided', steel.copy, '第三份文档，没有假名。', cloth.copy],
-    ['joined', steel.copy + cloth.copy],
+    ['mixed', steel.copy + cloth.copy],
   ]) {
     const found = await finds(tables, ...texts);
     expect(found).toMatchObject({ doubt });
@@ -269,10 +272,7 @@ test('another export of the same document, which numbered its people differently
 
 test('a passage from the copy of another client is pointed out', async () => {
   const { tables } = await createTestTables();
-  const own =
-    '双方还约定了质量标准、验收程序、运输方式、保险责任、违约金的计算以及争议的管辖法院，并各执一份原件。' +
-    '收货后七日内未提异议的视为合格，逾期付款每日按万分之五计付利息，不可抗力须在三日内书面告知对方';
-  const steel = await leaves(tables, `${STEEL}。${own}`, WANG);
+  const steel = await leaves(tables, `${STEEL}。${TERMS}`, WANG);
   const cloth = await leaves(tables, CLOTH, LI, { figures: OTHER_FIGURES });
   const passage = cloth.copy.slice(cloth.copy.indexOf('事实'), cloth.copy.indexOf('，经'));
   const quoting = await finds(tables, `${steel.copy}另案：${passage}，【联系001】。`);
@@ -284,40 +284,29 @@ test('a passage from the copy of another client is pointed out', async () => {
   expect(unproven).not.toHaveProperty('matchedPath');
 });
 
-test('two copies of one matter are joined, though the second has no figure that the first does not quote', async () => {
+test('no table is chosen beforehand for joined copies in which a pseudonym means two people', async () => {
   const { tables } = await createTestTables();
-  const { copy } = await leaves(tables, STEEL, WANG);
+  const facts = `${STEEL}。${TERMS}`;
+  const { copy } = await leaves(tables, facts, WANG);
   const receipt = (name: string) =>
-    `今收到${name}交来的部分货款，其余部分由其在月底之前转入本公司的账户，逾期另行结算。2024年3月5日`;
+    `今收到${name}交来的部分货款，其余部分由其在月底之前转入本公司的账户。2024年3月5日`;
   const matches = [pseudonymAt(LI[0], '【姓名001】', 3)];
   const texts = { '收条.md': receipt(LI[0]) };
   await savePseudonymMapping(tables, { matches, sourceFile: '收条.md', texts });
   const returned = receipt('【姓名001】');
   for (const text of [copy + returned, returned + copy]) {
     const found = await finds(tables, text);
-    expect(found).toHaveProperty('doubt', 'joined');
+    expect(found).toHaveProperty('doubt', 'mixed');
     expect(found).not.toHaveProperty('matchedPath');
   }
-  // In both copies the pseudonyms stand for the same people.
-  const { tables: agreeing } = await createTestTables();
-  await leaves(agreeing, STEEL, WANG);
-  const own = { matches: [pseudonymAt(WANG[0], '【姓名001】', 3)], texts: { '收条.md': receipt(WANG[0]) } };
-  await savePseudonymMapping(agreeing, { ...own, sourceFile: '收条.md' });
-  expect((await finds(agreeing, copy + returned)).doubt).not.toBe('joined');
   // The same form, filled in anew.
   expect(await finds(tables, copy + receipt('买受人'))).toHaveProperty('doubt', 'mixed');
-
-  // The batch has also left with one table, which knows them all.
-  const both = [
-    pseudonymAt(WANG[0], '【姓名001】', 2, { sourceFile: FILE }),
-    pseudonymAt(WANG[1], '【联系001】', 8, { sourceFile: FILE }, 'phone'),
-    pseudonymAt(LI[0], '【姓名002】', 3, { sourceFile: '收条.md' }),
-  ];
-  await savePseudonymMapping(tables, {
-    ...{ scope: 'project', sourceFiles: [FILE, '收条.md'], matches: both },
-    texts: { ...texts, [FILE]: TEMPLATE(...WANG, STEEL) },
-  });
-  expect((await finds(tables, copy + receipt('【姓名002】'))).doubt).not.toBe('joined');
+  // In both copies the pseudonyms stand for the same people.
+  const { tables: agreeing } = await createTestTables();
+  await leaves(agreeing, facts, WANG);
+  const own = { matches: [pseudonymAt(WANG[0], '【姓名001】', 3)], texts: { '收条.md': receipt(WANG[0]) } };
+  await savePseudonymMapping(agreeing, { ...own, sourceFile: '收条.md' });
+  expect(await finds(agreeing, copy + returned)).toHaveProperty('matchedPath');
 });
 
 test('a clause that another client has too, from a template, neither joins nor divides what came back', async () => {

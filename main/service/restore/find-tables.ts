@@ -145,7 +145,7 @@ export async function findRestoreTables(
     owners.every((owner, index) => typeof owner !== 'object' || owner.answers === evidence[index].answers);
   const isMixed = owners.some((owner) => owner === 'mixed' || (typeof owner === 'object' && owner.isMixed));
   const isDivided = candidates.length > 0 && !candidates.some(fitsAll);
-  const doubt = isDivided ? 'divided' : owners.includes('joined') ? 'joined' : isMixed ? 'mixed' : undefined;
+  const doubt = isDivided ? 'divided' : isMixed ? 'mixed' : undefined;
   return {
     success: true,
     tables: candidates.map(
@@ -299,7 +299,7 @@ function ownerOf(
   document: Returned | undefined,
   index: number,
   candidates: readonly Candidate[],
-): Owner | 'joined' | 'mixed' | undefined {
+): Owner | 'mixed' | undefined {
   const ranked = candidates
     .map(({ table, evidence }) => ({ table, ...evidence[index] }))
     .filter(({ tokens }) => tokens.length > 0)
@@ -315,7 +315,7 @@ function ownerOf(
       ? { rival, ours: printsOnlyIn(best.like!, rival.like), theirs: printsOnlyIn(rival.like, best.like!) }
       : [],
   );
-  if (contests.some((contest) => isJoinedTo(best, contest))) return 'joined';
+  if (contests.some((contest) => isJoinedTo(best, contest))) return 'mixed';
   const doubts = contests.filter(
     ({ ours, theirs }) => ours < TELLING_PRINTS || ours < theirs * CLEAR_MAJORITY,
   );

@@ -195,10 +195,15 @@ describe('a workbook that the user filled in', () => {
       ['星河计划', '乙公司'],
     ],
     [['内容', '类型', '黑名单'], ['乙公司']],
+    [['内容', '分类', '黑名单'], ['乙公司']],
+    [['关键词', '种类', '脱敏'], ['乙公司']],
     [['名称', '单位', '名单'], ['乙公司']],
-  ])('the first row counts where it is a rule: %s', async (first, expected) => {
+    [['名称', '单位', '黑/白名单'], ['乙公司']],
+    [['甲公司', '单位', '黑名单', '待定'], ['乙公司'], [1]],
+    [['甲公司', '', '白名单'], ['乙公司'], [1]],
+  ])('the first row counts where it is a rule: %s', async (first, expected, mistakes = []) => {
     const { rows, errors } = await readSheet(textRow(1, ...first) + textRow(2, '乙公司', '单位', '黑名单'));
-    expect([rows.map(({ pattern }) => pattern), errors]).toEqual([expected, []]);
+    expect([rows.map(({ pattern }) => pattern), errors.map(({ row }) => row)]).toEqual([expected, mistakes]);
   });
 
   test('thousands of rows are read', async () => {

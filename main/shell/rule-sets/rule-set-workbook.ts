@@ -51,7 +51,9 @@ const DISABLED_WORDS = /^(?:停用|已停用|禁用|已禁用|不启用|未启�
 /** Workbooks of earlier versions say in column D how a text is compared. */
 const MATCH_MODE_HEADER = /匹配方式|match/i;
 /** 内容 | 类型 | 黑名单 would read as a rule. */
-const TYPE_HEADER = /类[型别]|type/i;
+const TYPE_HEADER = /类[型别]|[分种]类|type/i;
+/** 黑名单 stands in a rule, 黑白名单 over a column. */
+const ONE_LIST = /^(?:黑[^白]*|白[^黑]*)$/;
 
 const COLUMNS = ['敏感信息内容', '实体类型', '名单类型'] as const;
 const CHOICE_ROWS = { first: 2, last: 1000 };
@@ -114,7 +116,9 @@ function parseRuleRows(sheet: readonly SheetRow[]): WorkbookRules {
   for (const { number: row, cells } of sheet) {
     const read = readRow(row, cells, stateColumn);
     // Some lists begin without a heading.
-    const isHeading = row === 1 && ('message' in read || TYPE_HEADER.test(cells.get('B')?.text ?? ''));
+    const [typeText, kindText] = ['B', 'C'].map((column) => cells.get(column)?.text ?? '');
+    const isHeading =
+      row === 1 && (TYPE_HEADER.test(typeText) || ('message' in read && !ONE_LIST.test(kindText)));
     if (row < 1 || isHeading) continue;
     if ('message' in read) result.errors.push(read);
     else result.rows.push(...listedTexts(read.pattern).map((pattern) => ({ ...read, pattern })));

@@ -54,17 +54,32 @@ export function deviceSlotAad(cmkId: string, slotId: string): Buffer {
 const secondCopyOf = (path: string) => `${path}.copy`;
 const setAsideName = (path: string, cmkId: string) => `${path}.${cmkId}.bak`;
 
-/** null only when there is no file: one that can't be read must never be replaced by a new key. */
+/** null only when neither it nor its copy is there: one that can't be read must never be replaced by a new key. */
 export async function readKeyFile(path: string): Promise<KeyHierarchyFile | null> {
   try {
     return await readIntact(path);
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return null;
+    if (codeOf(error) === 'ENOENT') return readCopyOfLost(path);
     const copy = isDamage(error) ? await readIntact(secondCopyOf(path)).catch(() => null) : null;
     if (copy) return copy;
-    const { message } = asKeyError(error, 'INVALID', '无法读取密钥层级文件');
-    throw keyError('INVALID', `${message}：${path}。请关闭占用它的程序，或从备份中恢复它，然后重试`, error);
+    throw unreadable(path, error);
   }
+}
+
+/** Whoever has lost the file has not asked for a new key. */
+async function readCopyOfLost(path: string): Promise<KeyHierarchyFile | null> {
+  const copy = secondCopyOf(path);
+  try {
+    return await readIntact(copy);
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null;
+    throw unreadable(copy, error);
+  }
+}
+
+function unreadable(path: string, error: unknown): Error {
+  const { message } = asKeyError(error, 'INVALID', '无法读取密钥层级文件');
+  return keyError('INVALID', `${message}：${path}。请关闭占用它的程序，或从备份中恢复它，然后重试`, error);
 }
 
 async function readIntact(path: string): Promise<KeyHierarchyFile> {
@@ -112,12 +127,13 @@ export async function alignCopies(path: string): Promise<void> {
   );
   if (first) {
     // One save has written both. Where they differ all the same, one is damaged, and it may be the first.
-    const isSameSave = first.cmkId === second?.cmkId && first.updatedAt === second.updatedAt;
-    if (!isSameSave) await writeSecondCopy(path, first);
+    const isSameKey = first.cmkId === second?.cmkId;
+    // It may be the only one left that opens what was stored.
+    if (second && !isSameKey) await setKeyFileAside(path, second);
+    if (!isSameKey || first.updatedAt !== second.updatedAt) await writeSecondCopy(path, first);
     return;
   }
-  // Whoever has lost the file has not asked for a new key.
-  const file = (await readKeyFile(path)) ?? second;
+  const file = await readKeyFile(path);
   if (file) await replaceKeyFile(path, file);
 }
 

@@ -161,6 +161,7 @@ test('what a password has protected is not opened by the next one, wherever its 
   await store();
   const { cmkId } = await keys.status();
   await rename(keyFile, `${keyFile}.${cmkId}.bak`);
+  await rm(`${keyFile}.copy`);
   await keys.setup('next');
   expect(await read()).toBe('KEY_HIERARCHY_SLOT_INVALID');
 });
@@ -222,6 +223,32 @@ test.each<[string, (keyFile: string) => Promise<unknown>]>([
   await alignCopies(keyFile);
   await keys.unlock(password);
   expect(await read()).toBe('张三');
+});
+
+test('a key file that is deleted while the application runs is no reason for a new key', async () => {
+  const early = await setUp({ password: null });
+  await early.store();
+  await rm(early.keyFile);
+  await early.keys.setup('first');
+  expect(await early.read()).toBe('张三');
+
+  const { keyFile, store, read } = await setUp();
+  await store();
+  await rm(keyFile);
+  await store();
+  expect(await read()).toBe('张三');
+  await writeFile(`${keyFile}.copy`, '');
+  await expect(store()).rejects.toMatchObject({ code: 'KEY_HIERARCHY_INVALID' });
+});
+
+test('a copy that belongs to another key is kept when it gives way', async () => {
+  const { keys, keyFile } = await setUp();
+  const { cmkId } = await keys.status();
+  const copy = await readFile(`${keyFile}.copy`, 'utf8');
+  await copyFile((await setUp()).keyFile, keyFile);
+  await alignCopies(keyFile);
+  expect(await readFile(`${keyFile}.copy`, 'utf8')).toBe(await readFile(keyFile, 'utf8'));
+  expect(await readFile(`${keyFile}.${cmkId}.bak`, 'utf8')).toBe(copy);
 });
 
 test.each([

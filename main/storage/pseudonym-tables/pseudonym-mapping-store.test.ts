@@ -190,7 +190,7 @@ test('a foreign, a newer and a damaged file are named, and the other tables work
 test('after the key file was lost, new tables are saved and listed under the new password', async () => {
   const { tables, keys, keyFile } = await createTestTables();
   await tables.save({ mappings });
-  await rm(keyFile);
+  for (const name of [keyFile, `${keyFile}.copy`]) await rm(name);
   await keys.setup('new password');
   const { filePath } = await savePseudonymMapping(tables, { matches });
   expect((await tables.list()).map((table) => table.filePath)).toEqual([filePath]);

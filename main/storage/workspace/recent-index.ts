@@ -7,9 +7,9 @@ import { Readable } from 'node:stream';
 import type { RecentWorkspace } from '#bridge/contract/workspace.ts';
 import { asDataFolderError, DataFolderError } from '#main/base/data-folder.ts';
 import { oneAtATime } from '#main/base/one-at-a-time.ts';
-import { JOB_REVIEW_FILE } from '#shared/aicollab/job-ids.ts';
 import { demand } from '#shared/demand.ts';
 import { isRecord } from '#shared/unknown-values.ts';
+import { isOfRun, mostRecent } from '#shared/workspace/recent-reviews.ts';
 import type { KeyHierarchy } from '../keys/key-hierarchy.ts';
 import { ProtectedObjectStore } from '../protected-object-store.ts';
 import { FileLooks } from './file-looks.ts';
@@ -61,7 +61,7 @@ export class RecentWorkspaceIndex {
         isOf(other, filePath) || (isOfRun(other) && !!other.aiJobId && other.aiJobId === entry.aiJobId);
       const others = entries.filter((other) => !isReplaced(other));
       const all = ownFirst([{ filePath, ...entry, lastSavedAt, fileExists: true }, ...others]);
-      await this.#write(all.slice(0, MAX_ENTRIES));
+      await this.#write(mostRecent(all, MAX_ENTRIES));
     });
   }
 
@@ -99,8 +99,6 @@ export class RecentWorkspaceIndex {
     await this.#objects.write({ filePath: this.#path, plaintext, objectType: OBJECT, objectId: OBJECT });
   }
 }
-
-const isOfRun = ({ filePath }: RecentWorkspace): boolean => JOB_REVIEW_FILE.test(filePath);
 
 /** Nobody has asked for the others, and with an assistant at work there are many. */
 const ownFirst = (entries: readonly RecentWorkspace[]): RecentWorkspace[] => [

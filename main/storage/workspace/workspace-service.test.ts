@@ -444,6 +444,11 @@ test('a review that an automatic run has stored takes no place from those that t
   const corrected = keptReviewFile(ofRuns[2]);
   await save(corrected);
   expect(await listed()).toEqual([corrected, own, ...ofRuns.slice(3, 20).reverse()]);
+  // Nor do his own take the place of the last one.
+  await save(ofRuns[20]);
+  const more = Array.from({ length: 19 }, (_, number) => pathOf(`${number}.qav`));
+  for (const path of more) await save(path);
+  expect(await listed()).toEqual([...more.reverse(), corrected, ofRuns[20]]);
 });
 
 test('a file opens although the recent list can not be written', async () => {

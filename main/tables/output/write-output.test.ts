@@ -778,6 +778,18 @@ test('a masked picture takes its vector original and its link with it', async ()
   expect([...entriesWith('张三', bytes), ...entriesWith('a.svg', bytes)]).toEqual([]);
 });
 
+test('where a picture of a large workbook can not be covered, the user is told of a format without styles', async () => {
+  const anchor =
+    '<oneCellAnchor><from><col>1</col><row>1</row></from><pic><blipFill><blip r:embed="rId1"/></blipFill></pic></oneCellAnchor>';
+  const parts = { 'xl/media/a.png': 'png', 'xl/styles.xml': '<styleSheet/>' };
+  const table = await open(withDrawing(anchor, ['image', '../media/a.png'], parts, ''));
+  const [{ id, range }] = table.book.sheets[0].images;
+  const mark = markOn(table.book, 'B2', '', '【图】');
+  const cover = { ...mark, target: 'image' as const, range, imageIds: [id] };
+  const onDisk = { ...table, book: { ...table.book, storage: 'disk' as const } };
+  await expect(exported(onDisk, [cover], 'xlsx')).rejects.toThrow('工作簿样式集合无效，请选择仅值 XLSX 导出');
+});
+
 const textRow = (...texts: string[]) =>
   `<row>${texts.map((text) => `<c t="inlineStr"><is><t>${text}</t></is></c>`).join('')}</row>`;
 

@@ -16,14 +16,21 @@ import { drawingAnchors, pictureId } from './sheet-pictures.ts';
 
 const MEDIA_RELATIONSHIP = /\/(?:image|hdphoto)$/;
 
-/** Answers a function that adds, once for each cell format, its copy in white on black, and gives the copy's index. */
-export async function pictureStyles(edit: PackageEdit): Promise<(styleId: number) => number> {
+/**
+ * Answers a function that adds, once for each cell format, its copy in white on black, and gives the copy's index. Nobody
+ * mends the styles of a large workbook by hand, so that the refusal names the format that needs none.
+ */
+export async function pictureStyles(
+  edit: PackageEdit,
+  isLarge: boolean,
+): Promise<(styleId: number) => number> {
+  const refusal = (text: string) => new Error(isLarge ? `${text}，请选择仅值 XLSX 导出` : text);
   const path = await workbookPart(edit, 'styles');
-  if (!path) throw new Error('图片替换需要有效的工作簿样式表');
+  if (!path) throw refusal('图片替换需要有效的工作簿样式表');
   const styleSheet = await edit.edit(path);
   const [fonts, fills, formats] = ['fonts', 'fills', 'cellXfs'].map((local) => {
     const collection = child(styleSheet, local);
-    if (!collection || children(collection).length === 0) throw new Error('工作簿样式集合无效');
+    if (!collection || children(collection).length === 0) throw refusal('工作簿样式集合无效');
     return collection;
   });
   const element = (

@@ -13,7 +13,7 @@ import type { CellAddress } from '#shared/tables/workbook.ts';
 import { formulaPlan } from '../formulas/formula-plan.ts';
 import { joinsTexts, liveFormulaTest, tellingFormulaTest } from '../formulas/live-formulas.ts';
 import type { TableMasks } from '../output/table-masks.ts';
-import type { StoredCell, TableSource } from '../table-source.ts';
+import { isStreamed, type StoredCell, type TableSource } from '../table-source.ts';
 import {
   attributePattern,
   elementPattern,
@@ -337,7 +337,7 @@ async function coverPictures(
     edit,
     book.sheets.flatMap(({ images }) => images.filter(({ id }) => ids.has(id))),
   );
-  return pictureStyles(edit);
+  return pictureStyles(edit, isStreamed({ book }));
 }
 
 interface Masking {

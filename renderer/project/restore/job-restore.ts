@@ -1,6 +1,6 @@
 // The panel in the service of an outside assistant's job: the job names the documents, their table and the folder for
 // what is restored, and learns how its round has ended.
-import { computed, ref } from 'vue';
+import { computed, ref, watch } from 'vue';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { AiCollabJobView } from '#shared/aicollab/job-view.ts';
 import { baseName } from '#shared/file-kinds.ts';
@@ -76,6 +76,16 @@ export function createJobRestore(
     () => Boolean(completionError()) || job().restoreConfirmationPending === true,
   );
   let hasBegun = false;
+
+  // The assistant may ask again while the panel still says why the restore has failed.
+  watch(
+    () => job().status,
+    (status, earlier) => {
+      const isAskedAgain = earlier === 'restore_failed' && status === 'restoring';
+      const isDone = flow.runState.value === 'success';
+      if (isAskedAgain && hasBegun && !isRetrying.value && !isDone) void startAiJobRestore();
+    },
+  );
 
   /** Once the tables are known, and again after each password. */
   async function begin(): Promise<void> {

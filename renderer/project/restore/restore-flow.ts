@@ -66,8 +66,6 @@ export function createRestoreFlow(access: RestoreAccess, destination?: RestoreDe
   const obstacle = computed(() => {
     const { tables, matchedPath, doubt } = choice.value;
     if (matchedPath) return '';
-    if (doubt === 'joined')
-      return '文档像是由几份脱敏稿合并而成，同一个假名在其中可能指不同的人。请拆开后分别回填。';
     if (doubt === 'divided') return '所选文档分属不同的假名表。请返回上一步，分开选择后回填。';
     const known = tables.filter(({ knownTokens }) => knownTokens > 0);
     return known.length > 0 && !known.some(isForInputs)

@@ -140,14 +140,14 @@ export const useExport = defineStore('workbench-export', () => {
       documents.isBatch ||
       !item ||
       ((await confirmUnrecognizedImages([item])) && (await confirmUncheckedParts(item)));
-    if (mayGoOn) onReviewComplete();
+    if (mayGoOn) await onReviewComplete();
   }
 
   /** What a view reports is in its draft too, and the draft is what is exported. */
-  function onReviewComplete(): void {
+  async function onReviewComplete(): Promise<void> {
     if (!mayBegin()) return;
     activeReview.syncActiveReviewIntoItem();
-    if (documents.isBatch) void beginBatch();
+    if (documents.isBatch) await beginBatch();
     else optionsItem.value = documents.activeBatchItem;
   }
 

@@ -225,6 +225,16 @@ test('what an automatic run has stored is left without a question, and gets a pl
   expect(useWorkspaceStore().filePath).toBe(null);
 });
 
+test('while the key file is damaged nobody is sent to another place for his review', async () => {
+  const { page } = start('docx', 'a.docx');
+  const saving = useSaving();
+  const saved = saving.saveReviewFile();
+  const error = { code: 'KEY_HIERARCHY_INVALID', message: '' };
+  (await page.next('workspace:save')).answer({ success: false, error });
+  expect(await saved).toBe(false);
+  expect(page.toasts()).toContain(saving.saveFailureNotice);
+});
+
 test('a review that is opened again has been told, decided and named the same', async () => {
   const { page, items } = start('docx', 'a.docx', 'b.docx');
   const facts = {

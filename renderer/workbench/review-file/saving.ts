@@ -186,9 +186,14 @@ export const useSaving = defineStore('workbench-saving', () => {
       return true;
     }
     if (workspace.lastSaveCanceled) return false;
-    showFlowNotice(workspaceErrorMessage('save', workspace.lastError?.code), 'error');
+    const code = workspace.lastError?.code;
+    const text = workspaceErrorMessage('save', code);
+    showFlowNotice(text, 'error');
+    // Without its key it can't be written to any other place either.
     saveFailureNotice.value =
-      '审查进度仍未保存，当前修改保留在本次窗口中。请另存到本机其他可写位置；仍失败时请保留当前窗口。';
+      code === 'KEY_HIERARCHY_INVALID'
+        ? text
+        : '审查进度仍未保存，当前修改保留在本次窗口中。请另存到本机其他可写位置；仍失败时请保留当前窗口。';
     return false;
   }
 

@@ -17,8 +17,9 @@ import { createBatchItem, sheetDraftOf } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useSession } from '../documents/session.ts';
 import { useExport } from '../export/export.ts';
-import { headlineOf } from '../export/result/export-result.ts';
+import { type BatchExportFailure, headlineOf } from '../export/result/export-result.ts';
 import { useExportResult } from '../export/result/result-step.ts';
+import { useBatchSettings } from '../export/settings/batch-settings.ts';
 import { useTableRecovery } from '../export/tables/table-recovery.ts';
 import { exportedTableRowOf } from '../export/tables/table-rows.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
@@ -297,6 +298,19 @@ test('a format that fails leaves the other written, and can be exported again as
     'csv',
     true,
   ]);
+});
+
+test('of a batch only the table that failed is exported again', async () => {
+  const { item } = await startFound();
+  const [other] = useDocuments().add([
+    createBatchItem({ name: '客户.csv', size: 1, type: '.csv', sourceRef }, 'excel'),
+  ]);
+  Object.assign(other, { detectStatus: 'ready', reviewDraft: item.reviewDraft });
+  const tableFailure = { code: 'EBUSY', message: '', actions: ['retry' as const], attempts: 1 };
+  const row: BatchExportFailure = { id: item.id, fileName: '', code: '', reason: '', tableFailure };
+  await useTableRecovery().handleTableRecoveryAction(row, 'retry');
+  const batch = useBatchSettings();
+  expect([batch.open, ...batch.selection.map(({ id }) => id)]).toEqual([true, item.id]);
 });
 
 test('a lost answer is checked without writing again, and what stays readable is still said', async () => {

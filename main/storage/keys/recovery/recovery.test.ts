@@ -118,7 +118,10 @@ test('a pending request is offered again until it can no longer serve', async ()
   for (const spoil of [
     () => Object.assign(world, { now: START + 168 * HOUR }),
     () => Object.assign(world, { deviceIdHash: 'b'.repeat(64) }),
-    () => rm(keyFile).then(() => keys.setup('another')),
+    async () => {
+      for (const name of [keyFile, `${keyFile}.copy`]) await rm(name);
+      await keys.setup('another');
+    },
     () => edit('{', ''),
     () => edit('"requestId": "', '"requestId": "x'),
     () => edit('null', '"soon"'),

@@ -109,11 +109,11 @@ export const useTableRecovery = defineStore('workbench-table-recovery', () => {
     changeRow(row, { ...tableExportFailure({ message: reason, code, issue }, 1), reason, tableHelp: '' });
   }
 
-  function exportAgain(item: BatchItem, row: BatchExportFailure, action: TableAction): void {
+  async function exportAgain(item: BatchItem, row: BatchExportFailure, action: TableAction): Promise<void> {
     if (action === 'utf8') item.excelCsvUtf8 = true;
     item.excelOutputFormat = action === 'values' ? action : (row.tableFormat ?? item.excelOutputFormat);
     documents.markChanged(item);
-    exporting.onReviewComplete();
+    await exporting.onReviewComplete();
     if (batch.open) batch.selection = batch.selection.filter((other) => other === item);
   }
 
@@ -134,7 +134,7 @@ export const useTableRecovery = defineStore('workbench-table-recovery', () => {
     const { sheetId, cellRef } = row.tableIssue ?? {};
     if (action === 'recover' || action === 'choose-source')
       await review.view?.recoverTable?.(action === 'choose-source');
-    else if (action !== 'locate') exportAgain(item, row, action);
+    else if (action !== 'locate') await exportAgain(item, row, action);
     else if (sheetId && cellRef) review.view?.locateAuditMatch?.({ sheetId, cellRef });
   }
 
