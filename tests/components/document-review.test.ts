@@ -194,6 +194,10 @@ describe('the review screen', () => {
       detectedEntities: anchorMatchesToMarkdownSource(parsed, detect(parsed.scanText)),
     });
     const { page } = review;
+    await page.locator('::-p-aria(元素删除)').click();
+    await page.waitForSelector('small::-p-text(Markdown 文档暂不支持)');
+    expect(await page.$$('[aria-label=元素删除] input:enabled')).toEqual([]);
+    await page.keyboard.press('Escape');
     await drag(page, '王', '小明');
     await press(page, '此处添加');
     await drag(page, '赵六');

@@ -16,6 +16,7 @@ test('the batch dialog: a blocked mode says so, Escape closes the menu alone, an
   const items = [
     { ...row, id: 'a', fileName: 'a.docx', fileKind: 'docx', leavesAsMarkdown: false },
     { ...row, id: 'b', fileName: 'b.md', fileKind: 'markdown', leavesAsMarkdown: null },
+    { ...row, id: 'c', fileName: 'c.pdf', fileKind: 'pdf', leavesAsMarkdown: null },
   ];
   const dialog = await mount('workbench/export/dialogs/BatchExportDialog.vue', {
     props: { items, scopeSummary: '' },
@@ -33,6 +34,10 @@ test('the batch dialog: a blocked mode says so, Escape closes the menu alone, an
   expect(await page.$$('td input:enabled')).toHaveLength(1);
 
   await press(page, '批量设置脱敏方式');
+  await page.waitForSelector('[role=menuitemradio]');
+  const modes = await page.$$eval('[role=menuitemradio]', (all) => all.map((one) => one.textContent?.trim()));
+  const ofTexts = ['假名脱敏', '混合脱敏', '全 * 号脱敏', '半 * 号脱敏'];
+  expect(modes).toEqual([...ofTexts, '仅遮罩脱敏', '假名脱敏', '混合脱敏', ...ofTexts]);
   await page.keyboard.press('Escape');
   await dialog.setProps({ preparationStage: '准备假名映射' });
   expect(await page.$$('table button:enabled')).toHaveLength(0);

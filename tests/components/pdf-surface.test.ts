@@ -129,6 +129,14 @@ test('the mouse selects text from the margin, draws, moves and resizes, all in p
     { meta: { bbox: near(0, 102, 40, 20) } },
     { meta: { bbox: near(140, 82, 60, 30) } },
   ]);
+
+  // The preview answers too, but its masks don't.
+  await page.evaluate(() => {
+    const preview = { maskStyle: 'black', pseudonyms: new Map(), shortPseudonyms: new Map() };
+    return window.stage.setPageProps({ preview, conflicts: [{ entityIds: ['a'], longEntityId: 'a' }] });
+  });
+  await page.click('.conflict-warning');
+  expect(await emitted('conflict-click')).toEqual([['a']]);
 });
 
 test('only pages near the view exist, and the reader keeps the place when zoom and pages change', async () => {

@@ -306,7 +306,9 @@ describe('a run without review', () => {
   test('masks a number alike behind its label and alone', async () => {
     const body = ['执业证号：11101201010123456', '律师，11101201010123459', '备案号为京ICP备12345678号'];
     const { desensitizedText } = await process(body, { options: { mode: 'full', skipImageOcr: true } });
-    expect(desensitizedText).toBe('执业证号：****\n\n律师，****\n\n备案号为****');
+    expect(desensitizedText).toBe(
+      '执业证号：***证照/许可证号***\n\n律师，***证照/许可证号***\n\n备案号为***备案号***',
+    );
   });
 
   test('puts reviewed masks into the same text', async () => {

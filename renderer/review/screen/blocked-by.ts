@@ -86,13 +86,26 @@ export function wordChecksBlockedBy(isReading: boolean): BlockedBy<VisualCheckKe
   return { ...pictureChecksBlockedBy(isReading), seal: NOT_SEARCHED, signature: NOT_SEARCHED };
 }
 
-export function wordElementsBlockedBy(has: {
-  headerFooter: boolean;
-  comments: boolean;
-}): BlockedBy<keyof ExportElementsState> {
+type ElementsBlockedBy = BlockedBy<keyof ExportElementsState>;
+
+const WATERMARK_STAYS = 'DOCX 暂不支持水印删除';
+
+export function wordElementsBlockedBy(has: { headerFooter: boolean; comments: boolean }): ElementsBlockedBy {
   return {
-    watermark: 'DOCX 暂不支持水印删除',
+    watermark: WATERMARK_STAYS,
     headerFooter: has.headerFooter ? '' : '本文档无页眉页脚',
     annotation: has.comments ? '' : '本文档无批注',
   };
 }
+
+export const MARKDOWN_ELEMENTS_BLOCKED_BY: ElementsBlockedBy = {
+  watermark: WATERMARK_STAYS,
+  headerFooter: 'Markdown 文档暂不支持',
+  annotation: 'Markdown 文档暂不支持',
+};
+
+export const PDF_ELEMENTS_BLOCKED_BY: ElementsBlockedBy = {
+  watermark: '导出时可选择保留原水印',
+  headerFooter: 'PDF 暂不支持',
+  annotation: 'PDF 暂不支持',
+};

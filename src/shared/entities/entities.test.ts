@@ -95,7 +95,9 @@ describe('generateMaskedText', () => {
     ['hotline_400_800', '400-123-4567', '****'],
     ['id_card', 'K123456(7)', '****'],
     ['case_number', '（2024）粤03民初123号', '（****）****号'],
-    ['patent_no', 'ZL201710234567.8', '****'],
+    ['cert_no', 'JY13302120417752', '***证照/许可证号***'],
+    ['patent_no', 'ZL201710234567.8', '***专利号***'],
+    ['filing_no', '京ICP备12345678号', '***备案号***'],
   ])('masks %s %s', (type, text, masked) => {
     expect(generateMaskedText(type, text)).toBe(masked);
     // The user knows only the types of the lists, and detectors finer ones.

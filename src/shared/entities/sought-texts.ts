@@ -32,6 +32,9 @@ const WRITTEN_SUM = /^\d{1,3}(?:,\d{3})+(?:\.\d+)?$|^\d+\.\d\d$/;
 /** 500 and 2000 stand in every ledger, 80000 and 2050 hardly ever for something else. */
 const TELLING_SUM = /^(?:\d{5}|(?=\d{4})\d{2,}(?:\.\d*)?[1-9])/;
 
+/** 12, | 500 */
+const GOES_ON_BELOW = /[,.，]\s*\n|\n\s*[,.，]/;
+
 const isAmount = ({ type }: KnownName) => normalizeEntityType(type) === 'contract_amount';
 
 function sumOf(text: string, isSum: boolean): number | undefined {
@@ -50,6 +53,18 @@ export function fillsItsLine(text: string, { start, end }: TextSpan): boolean {
   const before = text.lastIndexOf('\n', start - 1) + 1;
   const after = text.indexOf('\n', end);
   return !text.slice(before, start).trim() && !text.slice(end, after < 0 ? undefined : after).trim();
+}
+
+/**
+ * 12 and 500 in neighbouring cells are no 12500. But a form may have a cell for each digit, and a sum that breaks at the end
+ * of a line seldom has both lines for itself.
+ */
+export function isOfTwoCells(text: string, place: TextSpan, { text: sum, type }: KnownName): boolean {
+  if (!isAmount({ text: sum, type }) || /\s/.test(sum.trim())) return false;
+  const written = text.slice(place.start, place.end);
+  const pieces = written.split(/\s*\n\s*/);
+  const hasFigure = pieces.some((piece) => /\d\D*\d/.test(piece));
+  return pieces.length === 2 && hasFigure && !GOES_ON_BELOW.test(written) && fillsItsLine(text, place);
 }
 
 function isPartOfLonger(text: string, { start, end }: TextSpan): boolean {
@@ -97,7 +112,7 @@ export function textSeeker(texts: readonly KnownName[]): (text: string) => Found
     search(within.form, (form, start) => {
       const { sought, rule } = byForm.get(form)!;
       const place = rulePlace(within, rule, start);
-      if (!place || isPartOfLonger(text, place)) return;
+      if (!place || isPartOfLonger(text, place) || isOfTwoCells(text, place, sought)) return;
       const isOtherFigure =
         isAmount(sought) && !standsByItself(text, place) && !isAmountOccurrence(text, place, sought.text);
       if (!isOtherFigure) found.push({ ...place, sought });

@@ -60,7 +60,8 @@ export interface ReviewTools {
   elements?: {
     state: ExportElementsState;
     blockedBy: BlockedBy<keyof ExportElementsState>;
-    set(state: ExportElementsState): void;
+    /** Missing where all of them are blocked. */
+    set?(state: ExportElementsState): void;
   };
   /** Masks what recognition has missed. */
   adding?: {

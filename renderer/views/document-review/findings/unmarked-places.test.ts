@@ -60,6 +60,13 @@ it.each<[string, string, ReviewEntity[], number[], number[]]>([
     [],
     [15],
   ],
+  [
+    'nor are they a sum, but the cells of a form are, with one digit each',
+    '12500\n\n12\n\n500\n\n1\n\n2\n\n5\n\n0\n\n0',
+    [at(0, '12500', { type: 'contract_amount' })],
+    [],
+    [16],
+  ],
 ])('%s', (_, text, entities, kept, echoes) => {
   const places = unmarkedPlacesOf(
     entities.filter(({ deleted }) => !deleted),

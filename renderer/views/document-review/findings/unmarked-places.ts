@@ -8,6 +8,7 @@ import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { isShortCode, joinsOtherWords, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { isOfTwoCells } from '#shared/entities/sought-texts.ts';
 import { freeParts } from '#shared/free-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { occurrenceFinder, regionAt } from '../text-surface/occurrences.ts';
@@ -59,6 +60,7 @@ export function unmarkedPlacesOf(
       // The writer doesn't take the 1 and the 2 of neighbouring cells for 12 either.
       const isOverCells = text.slice(start, end).includes('\n\n');
       if (isOverCells && isShortCode(folded) && !group.some((entity) => /\s/.test(entity.text))) continue;
+      if (isOverCells && group.every((entity) => isOfTwoCells(text, { start, end }, entity))) continue;
       if (group.every((entity) => joinsOtherWords(text, { start, end }, entity.text))) continue;
       const region = regionAt(text, start);
       const source = group.find((entity) => reaches(entity, region));

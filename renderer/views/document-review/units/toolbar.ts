@@ -2,6 +2,7 @@
 import { computed } from 'vue';
 import type { ReviewTools, SearchTool } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import {
+  MARKDOWN_ELEMENTS_BLOCKED_BY,
   wordChecksBlockedBy,
   wordElementsBlockedBy,
   zoomBlockedBy,
@@ -58,10 +59,9 @@ export function useDocumentToolbar(props: DocumentReviewProps, emit: ReviewEmit,
       watermark: false,
       annotation: masking.commentHandlingMode.value,
     },
-    blockedBy: wordElementsBlockedBy({
-      headerFooter: !!props.hasHeaderFooter,
-      comments: !!props.hasComments,
-    }),
+    blockedBy: findings.isMarkdown.value
+      ? MARKDOWN_ELEMENTS_BLOCKED_BY
+      : wordElementsBlockedBy({ headerFooter: !!props.hasHeaderFooter, comments: !!props.hasComments }),
     set: masking.setElements,
   }));
 
@@ -88,7 +88,8 @@ export function useDocumentToolbar(props: DocumentReviewProps, emit: ReviewEmit,
         reset: () => pane.setZoom(100),
       },
       search: searching.value,
-      ...(!findings.isMarkdown.value && { checks: checks.value, elements: elements.value }),
+      ...(!findings.isMarkdown.value && { checks: checks.value }),
+      elements: elements.value,
       adding: adding.value,
     }),
   );

@@ -16,7 +16,11 @@ import {
 import { usePageToolbar } from '#renderer/review/pages/units/toolbar.ts';
 import { usePageReview } from '#renderer/review/pages/use-page-review.ts';
 import { largePagesNote } from '#renderer/review/policy/recognition-progress.ts';
-import { type PdfBlockedBy, pdfBlockedBy } from '#renderer/review/screen/blocked-by.ts';
+import {
+  PDF_ELEMENTS_BLOCKED_BY,
+  type PdfBlockedBy,
+  pdfBlockedBy,
+} from '#renderer/review/screen/blocked-by.ts';
 import { usePageRemoval } from './page-deletion.ts';
 import { usePageRotation } from './page-rotation.ts';
 import { imageOcrNoticeOf, isSealCheckDeferred } from './run-display.ts';
@@ -119,6 +123,7 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
         restore: () => (showsDeletedPages.value = true),
       },
       checks: { blockedBy: blockedBy.value, run: runCheck },
+      elements: { state: { headerFooter: false, watermark: false }, blockedBy: PDF_ELEMENTS_BLOCKED_BY },
     }),
   );
 

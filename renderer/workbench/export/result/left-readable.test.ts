@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
 import { withAdjustedBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
+import { manualEntity } from '#renderer/review/pages/tools/manual-entity.ts';
 import { createBatchItem, type FindingsDraft } from '#renderer/workbench/documents/batch-item.ts';
 import { defaultReviewDraft } from '#renderer/workbench/hosting/default-draft.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
@@ -12,8 +14,20 @@ const mark = (id: string, type = 'name_cn') =>
     ...{ id, type, text: '李敏霞', startOffset: 2, endOffset: 5 },
     meta: { bbox: BOX, bboxCoordinateSpace: 'pdf-page-top' },
   }) as ReviewEntity;
-const movedTo = (x: number, moved = mark('a')) =>
-  withAdjustedBox(moved, 0, { ...BOX, x }, { 1: { width: 600, height: 800 } })!;
+const PAGE = { width: 600, height: 800 };
+const movedTo = (x: number, moved = mark('a')) => withAdjustedBox(moved, 0, { ...BOX, x }, { 1: PAGE })!;
+/** As recognition has measured it, in pixels. */
+const deleted = (x = BOX.x) => ({
+  ...mark('b'),
+  deleted: true,
+  meta: {
+    bbox: { x: 2 * x, y: 200, width: 60, height: 20, pageNumber: 1 },
+    ocrImageWidth: 1200,
+    ocrImageHeight: 1600,
+  },
+});
+const drawn = (width: number, shape = 'rect') =>
+  toPageEntity(manualEntity({ text: '', type: 'other' }, [{ ...BOX, width }], { shape }), 'drawn');
 
 const guess = mark('a');
 guess.meta = { ...guess.meta, anchorStatus: 'approximate', anchorReason: '回退默认框' };
@@ -24,11 +38,22 @@ test.each<[string, ReviewEntity[], number]>([
   ['moved off its text', [movedTo(200)], 1],
   ['moved off its text, over which another one lies', [movedTo(200), mark('b')], 0],
   ['drawn over something without a text, and moved', [movedTo(200, mark('manual-1', 'seal'))], 0],
+  ['moved off its text, over which another one was drawn', [movedTo(200), drawn(30)], 0],
+  [
+    'moved and then deleted, and drawn anew at one of its places',
+    [{ ...movedTo(200), deleted: true }, drawn(30)],
+    1,
+  ],
+  ['deleted, and drawn anew', [deleted(), drawn(28)], 0],
+  ['deleted, and drawn too small', [deleted(), drawn(26)], 1],
+  ['deleted, and drawn anew without its corners', [deleted(), drawn(30, 'circle')], 1],
+  ['drawn anew, which says nothing of the next place', [movedTo(200), drawn(30), deleted(300)], 1],
 ])('a mark that was %s', (_, entities, count) => {
   startPage();
   const item = createBatchItem({ name: 'a.pdf', path: 'a.pdf', size: 1, type: '.pdf' }, 'pdf');
+  item.canonicalDocument = { pages: [{ pageNumber: 1, ...PAGE }] } as never;
   item.reviewDraft = { ...(defaultReviewDraft(item) as FindingsDraft), entities } as FindingsDraft;
   expect(countLeftReadable(item, true)).toBe(count);
   // In a text it is masked wherever it stands.
-  expect(countLeftReadable(item)).toBe(0);
+  if (!entities.some((entity) => entity.deleted)) expect(countLeftReadable(item)).toBe(0);
 });

@@ -2,7 +2,13 @@
 
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { onKeptPages } from '#renderer/review/pages/findings/masked-entities.ts';
-import { isMovedOff } from '#renderer/review/pages/geometry/entity-boxes.ts';
+import {
+  isMovedOff,
+  leftBoxesOf,
+  pageBoxesOf,
+  storedBoxesOf,
+} from '#renderer/review/pages/geometry/entity-boxes.ts';
+import { rectCoverageRatio } from '#renderer/review/pages/geometry/rects.ts';
 import { marksBeside } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
   type BatchItem,
@@ -10,8 +16,10 @@ import {
   pageDraftOf,
   sheetDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
+import { knownMetrics } from '#renderer/workbench/kinds/audit/page-documents.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { freeParts } from '#shared/free-parts.ts';
+import type { PageBox } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { doAtOnce } from '#shared/long-work.ts';
 import { isRejectedEntity, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
@@ -29,6 +37,31 @@ interface Place {
 const leavesText = (entity: ReviewEntity) =>
   isMovedOff(entity) && !(hasOnlyLabel(entity) && isUserAddedEntity(entity));
 
+/** Of a place that the user has drawn over. A round mask leaves its corners bare. */
+const DRAWN_OVER_FROM = 0.9;
+
+const hasPlaceInText = ({ startOffset, endOffset }: ReviewEntity) =>
+  startOffset >= 0 && endOffset > startOffset;
+
+/** Whether rectangles that the user has drawn lie over all that a mark was taken from. */
+function drawnOverTest(item: BatchItem, entities: readonly ReviewEntity[]): (left: ReviewEntity) => boolean {
+  const metrics = knownMetrics(item);
+  const drawn = entities
+    .filter((entity) => isUserAddedEntity(entity) && !isRejectedEntity(entity) && !hasPlaceInText(entity))
+    .flatMap((entity) => pageBoxesOf(entity, metrics))
+    .filter(({ shape }) => shape === 'rect');
+  return (left) => {
+    const own = pageBoxesOf(left, metrics);
+    const bare = isRejectedEntity(left) ? [...own, ...(left.meta.movedFrom ?? [])] : leftBoxesOf(left);
+    const isCovered = (box: PageBox) =>
+      rectCoverageRatio(
+        box,
+        drawn.filter(({ pageNumber }) => pageNumber === box.pageNumber),
+      ) > DRAWN_OVER_FROM;
+    return bare.length > 0 && own.length === storedBoxesOf(left).length && bare.every(isCovered);
+  };
+}
+
 function placesOf(item: BatchItem, isPainted: boolean): Place[] {
   const sheet = sheetDraftOf(item);
   if (sheet) {
@@ -42,12 +75,12 @@ function placesOf(item: BatchItem, isPainted: boolean): Place[] {
   }
   const entities = findingsDraftOf(item)?.entities ?? [];
   const leaving = onKeptPages(entities, pageDraftOf(item)?.deletedPageNumbers ?? []);
-  return leaving.map((entity) => ({
-    isLeft: isRejectedEntity(entity) || (isPainted && leavesText(entity)),
-    cell: '',
-    start: entity.startOffset,
-    end: entity.endOffset,
-  }));
+  const isDrawnOver = isPainted ? drawnOverTest(item, leaving) : () => false;
+  return leaving.flatMap((entity) => {
+    const isLeft = isRejectedEntity(entity) || (isPainted && leavesText(entity));
+    if (isLeft && isDrawnOver(entity)) return [];
+    return { isLeft, cell: '', start: entity.startOffset, end: entity.endOffset };
+  });
 }
 
 /**

@@ -47,17 +47,24 @@ export interface ModeSection {
   options: ModeOption[];
 }
 
-const TEXT_MODES: ExportMode[] = ['custom_pseudonym', 'selective_pseudonym', 'default_star', 'full_star'];
+/** In the order of the menus: that of one document, and that in the head of the table. */
+type MenuModes = Record<'row' | 'head', ExportMode[]>;
+
+const TEXT_MODES: MenuModes = {
+  row: ['custom_pseudonym', 'selective_pseudonym', 'default_star', 'full_star'],
+  head: ['custom_pseudonym', 'selective_pseudonym', 'full_star', 'default_star'],
+};
+const PAGE_MODES: ExportMode[] = ['default_star', 'custom_pseudonym', 'selective_pseudonym'];
 
 export const scopedModeLabel = (mode: ExportMode, scope: ModeScope) =>
   exportModeLabel(mode, scope === 'visual');
 
 /** In the order of the menu. */
-const GROUPS: Record<ModeScope, { title: string; modes: ExportMode[]; mixesWithoutSetUp: boolean }> = {
+const GROUPS: Record<ModeScope, { title: string; modes: MenuModes; mixesWithoutSetUp: boolean }> = {
   docx: { title: '本批次全部 Word/WPS 文档', modes: TEXT_MODES, mixesWithoutSetUp: true },
   visual: {
     title: '本批次全部 PDF 文档和图片',
-    modes: TEXT_MODES.filter((mode) => mode !== 'full_star'),
+    modes: { row: PAGE_MODES, head: PAGE_MODES },
     mixesWithoutSetUp: false,
   },
   markdown: { title: '本批次全部 Markdown 文档', modes: TEXT_MODES, mixesWithoutSetUp: false },
@@ -102,8 +109,13 @@ export function batchExportRowOf(item: BatchItem): BatchExportRow {
   };
 }
 
-function optionsFor(scope: ModeScope, rows: readonly BatchExportRow[], canMix: boolean): ModeOption[] {
-  return GROUPS[scope].modes.map((mode) => ({
+function optionsFor(
+  menu: keyof MenuModes,
+  scope: ModeScope,
+  rows: readonly BatchExportRow[],
+  canMix: boolean,
+): ModeOption[] {
+  return GROUPS[scope].modes[menu].map((mode) => ({
     mode,
     label: scopedModeLabel(mode, scope),
     checked: rows.every((row) => row.mode === mode),
@@ -114,7 +126,7 @@ function optionsFor(scope: ModeScope, rows: readonly BatchExportRow[], canMix: b
 export function rowModeSection(row: BatchExportRow): ModeSection {
   const scope = DOCUMENT_KINDS[row.fileKind].modeScope;
   const canMix = row.hasSelectivePseudonymReady || GROUPS[scope].mixesWithoutSetUp;
-  return { scope, options: optionsFor(scope, [row], canMix) };
+  return { scope, options: optionsFor('row', scope, [row], canMix) };
 }
 
 export function headerModeSections(rows: readonly BatchExportRow[]): ModeSection[] {
@@ -124,7 +136,7 @@ export function headerModeSections(rows: readonly BatchExportRow[]): ModeSection
     const title = group.some((row) => row.excelOutputFormat)
       ? '本批次全部 Word/Excel 文档'
       : GROUPS[scope].title;
-    return group.length > 0 ? { scope, title, options: optionsFor(scope, group, canMix) } : [];
+    return group.length > 0 ? { scope, title, options: optionsFor('head', scope, group, canMix) } : [];
   });
 }
 

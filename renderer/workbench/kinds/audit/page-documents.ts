@@ -376,7 +376,7 @@ function pageDocumentAudit(kind: PageKind): PageAudit {
 }
 
 /** For a file that can't be opened now, the sizes that detection noted. */
-function knownMetrics({ canonicalDocument }: BatchItem): MetricsByPage {
+export function knownMetrics({ canonicalDocument }: BatchItem): MetricsByPage {
   const sized = (canonicalDocument?.pages ?? []).flatMap(({ pageNumber, width, height }) =>
     width && height ? [[pageNumber, { width, height }] as const] : [],
   );

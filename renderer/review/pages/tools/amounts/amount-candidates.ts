@@ -70,8 +70,10 @@ export function evaluateCandidates(
       rectCoverageRatio(bbox, placesOf(masks)) >= WHOLLY_MASKED_FROM
     );
   };
+  // A bank statement has thousands on its other pages, which each candidate would be held against.
   const amounts = entities.filter(
-    (entity) => entity.type === 'contract_amount' && !isApproximateFallbackBox(entity),
+    (entity) =>
+      entity.type === 'contract_amount' && !isApproximateFallbackBox(entity) && placesOf([entity]).length > 0,
   );
   const active = amounts.filter((entity) => !isRejectedEntity(entity));
   const before = active.filter(({ id }) => !added.includes(id));
