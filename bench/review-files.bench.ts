@@ -1,4 +1,4 @@
-// Saving a review project costs in step with its findings and its documents, also where it changes its layout.
+// Saving a review project costs in step with its findings and its documents.
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,6 +10,8 @@ import { plainSources, projectOf, scanDocument, streamedSources } from '#tests/h
 import { reportGrowth } from './report.ts';
 
 const GROWTH = { aim: 11 };
+/** Only the third layout has indexes; lookups.bench.ts says what they cost. */
+const GROWTH_WITH_LOOKUPS = { aim: 32 };
 
 const folder = await mkdtemp(join(tmpdir(), 'tavrin-bench-'));
 const filePath = join(folder, 'project.qav');
@@ -56,7 +58,7 @@ try {
   const beyondV2 = 250_000;
   await reportGrowth(
     'Saving across the step from V2 to V3',
-    { ...GROWTH, size: beyondV2, unit: 'findings' },
+    { ...GROWTH_WITH_LOOKUPS, size: beyondV2, unit: 'findings' },
     (size) => saving(withFindings(size), size === beyondV2 ? 'v3' : 'v2'),
   );
 } finally {

@@ -88,6 +88,25 @@ test.each([
   await expectProject(hydrator.openReader(await manager.openCompatible(path, true)), project);
 });
 
+test('a reader of the second layout alone opens no other, and while the keys are locked only for a write', async () => {
+  const { keys, path, manager, save } = await newMachine();
+  await save();
+  const reader = await manager.openV2(path);
+  expect(reader.listEntryNames()).toEqual(
+    expect.arrayContaining(['manifest.json', 'documents/b/source.pdf']),
+  );
+  await reader.close();
+  keys.lock();
+  await expect(manager.openV2(path)).rejects.toMatchObject({ code: 'KEY_HIERARCHY_LOCKED' });
+  await (await manager.openV2ForProtectedWrite(path)).close();
+
+  await save(storedProject(), true);
+  await expect(manager.openV2ForProtectedWrite(path)).rejects.toMatchObject({ name: 'QavV2ArchiveError' });
+  await expect(manager.openV2(`${STORED}/review-v1.qav`)).rejects.toMatchObject({
+    code: 'QAV_V2_FORMAT_REQUIRED',
+  });
+});
+
 test('a document too large for one entry takes the project to the third layout', async () => {
   const document = scanDocument('a');
   document.detection.documentText = 'x'.repeat(64 * 1024 ** 2);

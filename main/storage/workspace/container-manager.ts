@@ -77,6 +77,16 @@ export class QavContainerManager {
     );
   }
 
+  /** For callers outside the application that know only the second layout. */
+  openV2(filePath: string): Promise<QavV2SecureReader> {
+    return this.#openV2(filePath, false);
+  }
+
+  /** As `openV2`, also while the keys are locked. */
+  openV2ForProtectedWrite(filePath: string): Promise<QavV2SecureReader> {
+    return this.#openV2(filePath, true);
+  }
+
   /** Its plaintext is the inner archive. */
   openLocalPlaintextContainer(filePath: string): Promise<SecureContainerReader> {
     return this.#withKeyOf(filePath, false, '文件不是本地 QAV V2 工作区', (dek) =>
@@ -92,6 +102,13 @@ export class QavContainerManager {
       migrateQavV1ToV2({ ...key, sourcePath, targetPath, appVersion: this.#appVersion }),
     );
     return { sourceFilePath: sourcePath, filePath: targetPath, documentCount, sourceBytes, ocrPages };
+  }
+
+  async #openV2(filePath: string, protectedWrite: boolean): Promise<QavV2SecureReader> {
+    const refusal = '文件不是 QAV V2';
+    if ((await sniffQavFormat(filePath)) !== 'v2')
+      throw new QavV2ManagerError('QAV_V2_FORMAT_REQUIRED', refusal);
+    return this.#withKeyOf(filePath, protectedWrite, refusal, (dek) => QavV2SecureReader.open(filePath, dek));
   }
 
   async #withKeyOf<Result>(

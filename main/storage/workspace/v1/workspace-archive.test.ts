@@ -142,3 +142,11 @@ test.each<[string, Buffer, string]>([
 ])('a file with %s is refused', async (_, bytes, code) => {
   await expect(archive().readV2(await fileOf(bytes))).rejects.toMatchObject({ code: `WORKSPACE_${code}` });
 });
+
+test('enabled corrections are counted, and a damaged file has none', async () => {
+  const workspaceCorrections = [true, false, true].map((enabled) => ({ enabled }));
+  expect(await archive().countReusableCorrections(await saved(storedProject({ workspaceCorrections })))).toBe(
+    2,
+  );
+  expect(await archive().countReusableCorrections(await fileOf(Buffer.from('PK')))).toBe(0);
+});

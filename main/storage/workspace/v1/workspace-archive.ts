@@ -1,7 +1,18 @@
+import { readZipEntry, withZipFile } from '#main/base/zip/ranged-zip.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { WorkspaceSnapshotV1 } from '#shared/workspace/snapshot.ts';
-import { validateWorkspaceSnapshotV1 } from '#shared/workspace/validate-snapshot.ts';
-import { demand, type QavV1Manifest, WorkspaceArchiveError } from './layout.ts';
+import {
+  normalizeWorkspaceSnapshot,
+  validateWorkspaceSnapshotV1,
+} from '#shared/workspace/validate-snapshot.ts';
+import { hasQavExtension } from '../qav-format.ts';
+import {
+  demand,
+  QAV_V1_ARCHIVE_LIMITS,
+  type QavV1Manifest,
+  SNAPSHOT_ENTRY,
+  WorkspaceArchiveError,
+} from './layout.ts';
 import type { OcrPageCache } from './ocr-exchange.ts';
 import { type QavV1Content, readQavV1 } from './reader.ts';
 import { type QavV1WriteRequest, writeQavV1 } from './writer.ts';
@@ -43,5 +54,16 @@ export class WorkspaceArchive {
       );
     }
     return { manifest, snapshot: older, sources };
+  }
+
+  /** For callers outside the application that list such files. One that can't be read has none. */
+  async countReusableCorrections(filePath: string): Promise<number> {
+    if (!hasQavExtension(filePath)) return 0;
+    return withZipFile(filePath, {}, async (zip) => {
+      const entry = zip.entries.get(SNAPSHOT_ENTRY);
+      if (!entry || entry.size > QAV_V1_ARCHIVE_LIMITS.maxJsonBytes) return 0;
+      const snapshot = normalizeWorkspaceSnapshot(JSON.parse((await readZipEntry(zip, entry)).toString()));
+      return snapshot.workspaceCorrections.filter(({ enabled }) => enabled === true).length;
+    }).catch(() => 0);
   }
 }

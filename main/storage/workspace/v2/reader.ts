@@ -94,6 +94,11 @@ export class QavV2SecureReader {
     }
   }
 
+  /** For callers outside the application. */
+  listEntryNames(): string[] {
+    return [...this.#entries().keys()];
+  }
+
   requireEntry(name: string): ZipEntry {
     const entry = this.#entries().get(assertSafeV2EntryName(name));
     demand(entry, 'QAV_V2_ENTRY_MISSING', `归档条目不存在：${name}`);

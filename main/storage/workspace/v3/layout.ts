@@ -1,4 +1,6 @@
 import { extname } from 'node:path';
+import { sha256 } from '#main/base/sha256.ts';
+import type { PersistedIndexManifest } from '#main/storage/disk-index/manifest.ts';
 import { CodedError } from '#shared/errors.ts';
 import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
 import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
@@ -33,9 +35,16 @@ const EXTENSION_BY_KIND: Record<string, string> = { docx: '.docx', pdf: '.pdf', 
 export type SnapshotDocument = WorkspaceSnapshotV2['documents'][number];
 type DocumentName = Pick<SnapshotDocument, 'id' | 'fileName' | 'fileKind'>;
 
-/** Earlier versions stored an index beside some lists. Nothing reads it, and a save leaves it out. */
-export interface StoredLookup {
-  buckets: { name: string; bytes: number }[];
+/** An index beside a list, by which a reader finds single records. No file needs one. */
+export interface ProjectLookup extends PersistedIndexManifest {
+  sourceFingerprint: string;
+}
+
+export interface ReviewLookup extends ProjectLookup {
+  layoutVersion: 1 | 2;
+  entityRecords: number;
+  idRecords: number;
+  pageRecords: number;
 }
 
 interface DocumentCounts {
@@ -56,7 +65,7 @@ export interface QavV3DocumentManifest extends DocumentName, DocumentCounts {
   baseStateBytes: number;
   payloads: Partial<Record<PayloadField, PayloadManifest>>;
   collections: Partial<Record<DocumentCollection, SegmentDescriptor[]>>;
-  reviewLookup?: StoredLookup;
+  reviewLookup?: ReviewLookup;
 }
 
 export interface QavV3Manifest {
@@ -75,7 +84,7 @@ export interface QavV3Manifest {
   global: {
     projectModeBaseBytes: number;
     projectModeCollections: Partial<Record<ProjectCollection, SegmentDescriptor[]>>;
-    projectModeLookups?: Partial<Record<ProjectCollection, StoredLookup>>;
+    projectModeLookups?: Partial<Record<ProjectCollection, ProjectLookup>>;
     decisionSegments: SegmentDescriptor[];
     auditSegments: SegmentDescriptor[];
   };
@@ -150,6 +159,34 @@ export function sourceEntryOf({ id, fileName, fileKind }: DocumentName): string 
 
 export function projectLookupFolder(collection: string): string {
   return `project/lookups/${collection}`;
+}
+
+/** documents/a/lookups/review/…, project/lookups/sharedMapping/… */
+const LOOKUP_ENTRY = /^(?:documents\/[^/]+\/lookups\/review|project\/lookups\/[^/]+)\//;
+
+export function isLookupEntry(name: string): boolean {
+  return LOOKUP_ENTRY.test(name);
+}
+
+/** Ties a lookup to the list that it was made of. */
+export function segmentFingerprint(segments: readonly SegmentDescriptor[] = []): string {
+  return sha256(
+    JSON.stringify(segments.map((segment) => [segment.sha256, segment.itemCount, segment.uncompressedBytes])),
+  );
+}
+
+export function allBuckets({
+  documents,
+  global,
+}: QavV3Manifest): { entry: string; bytes: number; sha256: string }[] {
+  const bucketsIn = (folder: string, lookup?: ProjectLookup) =>
+    (lookup?.buckets ?? []).map((bucket) => ({ ...bucket, entry: `${folder}/${bucket.name}` }));
+  return [
+    ...documents.flatMap(({ id, reviewLookup }) => bucketsIn(documentEntries(id).lookupFolder, reviewLookup)),
+    ...Object.entries(global.projectModeLookups ?? {}).flatMap(([collection, lookup]) =>
+      bucketsIn(projectLookupFolder(collection), lookup),
+    ),
+  ];
 }
 
 export function allSegments({ documents, global }: QavV3Manifest): SegmentDescriptor[] {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import type { Readable } from 'node:stream';
 import { finished } from 'node:stream/promises';
 import { bufferSweeper } from '#main/base/forced-gc.ts';
@@ -6,27 +7,55 @@ import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
 import { SecureContainerReader } from '#main/storage/container/secure-container-reader.ts';
-import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
+import type { DiskIndex } from '#main/storage/disk-index/disk-index.ts';
+import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
 import {
+  allBuckets,
   allPayloads,
   allSegments,
   assertCount,
   assertSafeV3Entry,
   demand,
+  documentEntries,
+  fieldValue,
+  listOf,
+  projectLookupFolder,
   QavV3ArchiveError,
   type QavV3DocumentManifest,
   type QavV3Manifest,
   type QavV3WorkspaceIndex,
   V3_ENTRY_NAMES,
 } from './layout.ts';
+import type { ProjectMode } from './markers.ts';
+import {
+  type DocumentCollection,
+  type PayloadField,
+  type ProjectCollection,
+  V3_PAYLOAD_FIELDS,
+  V3_PROJECT_MODE_COLLECTIONS,
+  V3_SEGMENTED_COLLECTIONS,
+} from './primitives/fields.ts';
 import { V3_LIMITS } from './primitives/limits.ts';
+import type { PayloadChunk, PayloadManifest } from './primitives/payloads.ts';
+import { attachReadAbort } from './primitives/read-abort.ts';
 import { checkSegment, type SegmentDescriptor } from './primitives/segments.ts';
-import { checkReadLimit, parseJson, readManifestJson, scanV3Entries } from './reading/archive.ts';
-import { readDocument, type StoredDocument } from './reading/document.ts';
+import {
+  checkReadAbort,
+  checkReadLimit,
+  parseJson,
+  readManifestJson,
+  scanV3Entries,
+} from './reading/archive.ts';
+import { type DocumentReadOptions, readDocument, type StoredDocument } from './reading/document.ts';
 import { readSegments } from './reading/lists.ts';
+import { openLookup } from './reading/lookups.ts';
 import { checkManifest } from './reading/manifest-check.ts';
-import { readVerifiedPayloadChunk } from './reading/payloads.ts';
-import { readProjectMode } from './reading/project-mode.ts';
+import { readPayload, readVerifiedPayloadChunk } from './reading/payloads.ts';
+import type { CollectionRange, PayloadWindow, TextRange } from './reading/pieces.ts';
+import { type ProjectModeReadOptions, readProjectMode } from './reading/project-mode.ts';
+
+/** What the application never asks for is loaded when somebody does. */
+const loadPieces = () => import('./reading/pieces.ts');
 
 /** Closes the container in every case. */
 export async function probeQavLayoutVersion(secure: SecureContainerReader): Promise<2 | 3> {
@@ -115,27 +144,36 @@ export class QavV3SecureReader {
     return entry;
   }
 
-  async openEntryStream(name: string): Promise<Readable> {
-    return this.#zip.stream(this.requireEntry(name));
+  async openEntryStream(name: string, signal?: AbortSignal): Promise<Readable> {
+    checkReadAbort(signal);
+    return attachReadAbort(this.#zip.stream(this.requireEntry(name)), signal);
   }
 
-  async readEntry(name: string, limit: number): Promise<Buffer> {
+  async readEntry(name: string, limit: number, signal?: AbortSignal): Promise<Buffer> {
     checkReadLimit(this.requireEntry(name), limit);
-    return Buffer.concat(await (await this.openEntryStream(name)).toArray());
+    return Buffer.concat(await (await this.openEntryStream(name, signal)).toArray());
   }
 
-  async readJsonEntry(name: string, limit = V3_LIMITS.maxBaseStateBytes): Promise<unknown> {
-    return parseJson(await this.readEntry(name, Math.min(limit, V3_LIMITS.maxBaseStateBytes)), name);
+  async readJsonEntry(
+    name: string,
+    limit = V3_LIMITS.maxBaseStateBytes,
+    signal?: AbortSignal,
+  ): Promise<unknown> {
+    return parseJson(await this.readEntry(name, Math.min(limit, V3_LIMITS.maxBaseStateBytes), signal), name);
+  }
+
+  findDocument(id: string): QavV3DocumentManifest | undefined {
+    return this.#documents.get(id);
   }
 
   documentManifest(id: string): QavV3DocumentManifest {
-    const document = this.#documents.get(id);
+    const document = this.findDocument(id);
     demand(document, 'QAV_V3_DOCUMENT_MISSING', `文档不存在：${id}`);
     return document;
   }
 
-  async readDocument(id: string): Promise<StoredDocument> {
-    return readDocument(this, this.documentManifest(id));
+  async readDocument(id: string, options?: DocumentReadOptions): Promise<StoredDocument> {
+    return readDocument(this, this.documentManifest(id), options);
   }
 
   async openDocumentSource(id: string): Promise<Readable> {
@@ -150,12 +188,96 @@ export class QavV3SecureReader {
     return this.#zip.streamRange(this.requireEntry(sourceEntry), start, length);
   }
 
-  readSegments(segments: readonly SegmentDescriptor[], label: string): Promise<unknown[]> {
-    return readSegments(this, segments, label);
+  readPayload(payload: PayloadManifest): Promise<unknown> {
+    return readPayload(this, payload);
   }
 
-  readProjectMode(): Promise<Fields | null> {
-    return readProjectMode(this, this.manifest);
+  readVerifiedPayloadChunk(chunk: PayloadChunk): Promise<Buffer> {
+    return readVerifiedPayloadChunk(this, chunk);
+  }
+
+  readSegments(
+    segments: readonly SegmentDescriptor[],
+    label: string,
+    signal?: AbortSignal,
+  ): Promise<unknown[]> {
+    return readSegments(this, segments, label, signal);
+  }
+
+  readProjectMode(options?: ProjectModeReadOptions): Promise<ProjectMode | null> {
+    return readProjectMode(this, this.manifest, options);
+  }
+
+  async readDocumentTextRange(id: string, start: number, end: number): Promise<TextRange> {
+    const { readTextRange } = await loadPieces();
+    return readTextRange(this, this.documentManifest(id).payloads['detection.documentText'], start, end);
+  }
+
+  async readDocumentPayloadChunk(id: string, field: PayloadField, index: number): Promise<PayloadWindow> {
+    demand(isOneOf(field, V3_PAYLOAD_FIELDS), 'QAV_V3_PAYLOAD_INVALID', '文档载荷类型无效');
+    const { readPayloadWindow } = await loadPieces();
+    return readPayloadWindow(this, this.documentManifest(id).payloads[field], index);
+  }
+
+  async readDocumentCollectionRange(
+    id: string,
+    collection: DocumentCollection,
+    start: number,
+    count: number,
+    signal?: AbortSignal,
+  ): Promise<CollectionRange> {
+    const segments = this.#documentSegments(id, collection) ?? [];
+    const { readSegmentRange } = await loadPieces();
+    return readSegmentRange(this, segments, { start, count }, `文档 ${id} ${collection}`, signal);
+  }
+
+  async readProjectCollectionRange(
+    collection: ProjectCollection,
+    start: number,
+    count: number,
+    signal?: AbortSignal,
+  ): Promise<CollectionRange> {
+    const segments = this.#projectSegments(collection);
+    const { readSegmentRange } = await loadPieces();
+    return readSegmentRange(this, segments, { start, count }, `项目模式 ${collection}`, signal);
+  }
+
+  async *iterateDocumentCollection(
+    id: string,
+    collection: DocumentCollection,
+    signal?: AbortSignal,
+  ): AsyncGenerator<unknown> {
+    const segments = this.#documentSegments(id, collection);
+    const { iterateSegments } = await loadPieces();
+    if (segments) return yield* iterateSegments(this, segments, `文档集合 ${collection}`, signal);
+    const base = await this.readJsonEntry(this.documentManifest(id).baseStateEntry, undefined, signal);
+    for (const record of listOf(fieldValue(base, collection))) {
+      checkReadAbort(signal);
+      yield record;
+    }
+  }
+
+  async *iterateProjectCollection(
+    collection: ProjectCollection,
+    signal?: AbortSignal,
+  ): AsyncGenerator<unknown> {
+    const segments = this.#projectSegments(collection);
+    const { iterateSegments } = await loadPieces();
+    yield* iterateSegments(this, segments, `项目模式 ${collection}`, signal, '项目集合读取已经取消');
+  }
+
+  async openReviewLookup(id: string, signal?: AbortSignal): Promise<DiskIndex | undefined> {
+    const { reviewLookup } = this.documentManifest(id);
+    return openLookup(this, reviewLookup, documentEntries(id).lookupFolder, signal);
+  }
+
+  async openProjectLookup(
+    collection: ProjectCollection,
+    signal?: AbortSignal,
+  ): Promise<DiskIndex | undefined> {
+    checkProjectCollection(collection);
+    const lookup = this.manifest.global.projectModeLookups?.[collection];
+    return openLookup(this, lookup, projectLookupFolder(collection), signal);
   }
 
   /** In the order of the archive, so that each chunk of the container is decrypted once. */
@@ -167,6 +289,13 @@ export class QavV3SecureReader {
       );
     for (const chunk of allPayloads(this.manifest).flatMap(({ chunks }) => chunks ?? [])) {
       checks.set(chunk.entry, () => readVerifiedPayloadChunk(this, chunk));
+    }
+    for (const { entry, sha256: digest } of allBuckets(this.manifest)) {
+      checks.set(entry, async () => {
+        const hash = createHash('sha256');
+        for await (const block of await this.openEntryStream(entry)) hash.update(block);
+        demand(hash.digest('hex') === digest, 'QAV_V3_VERIFY_FAILED', '查询索引写后摘要校验失败');
+      });
     }
     const sweep = bufferSweeper();
     for (const [name, { size }] of this.#zip.entries) {
@@ -186,4 +315,18 @@ export class QavV3SecureReader {
     this.#closed = true;
     await this.#secure.close();
   }
+
+  #documentSegments(id: string, collection: DocumentCollection): SegmentDescriptor[] | undefined {
+    demand(isOneOf(collection, V3_SEGMENTED_COLLECTIONS), 'QAV_V3_COLLECTION_INVALID', '文档集合类型无效');
+    return this.documentManifest(id).collections[collection];
+  }
+
+  #projectSegments(collection: ProjectCollection): SegmentDescriptor[] {
+    checkProjectCollection(collection);
+    return this.manifest.global.projectModeCollections[collection] ?? [];
+  }
+}
+
+function checkProjectCollection(collection: string): void {
+  demand(isOneOf(collection, V3_PROJECT_MODE_COLLECTIONS), 'QAV_V3_COLLECTION_INVALID', '项目集合类型无效');
 }

@@ -3,10 +3,19 @@ import { dirname } from 'node:path';
 import { moveOver } from '#main/base/atomic-file.ts';
 import { isFullDisk, isRefusedWrite } from '#main/base/data-folder.ts';
 import { SecureContainerError } from '#main/storage/container/container-error.ts';
+import { codeOf } from '#shared/errors.ts';
+import { isOneOf } from '#shared/unknown-values.ts';
 import { writeContainerZip } from '../container-zip.ts';
 import { hasQavExtension } from '../qav-format.ts';
-import { allPayloads, allSegments, demand, QavV3ArchiveError, type QavV3Manifest } from './layout.ts';
-import { planQavV3Archive } from './planning/archive.ts';
+import {
+  allBuckets,
+  allPayloads,
+  allSegments,
+  demand,
+  QavV3ArchiveError,
+  type QavV3Manifest,
+} from './layout.ts';
+import { type PlannedArchive, planQavV3Archive, withoutLookups } from './planning/archive.ts';
 import type { QavV3WriteRequest } from './planning/plan.ts';
 import { QavV3SegmentError } from './primitives/segment-error.ts';
 import { QavV3SecureReader } from './reader.ts';
@@ -14,6 +23,8 @@ import { withSavePlace } from './save-place.ts';
 
 const GIB = 1024 ** 3;
 const SPARE_BYTES = 64 * 1024 ** 2;
+/** "EFBIG": a drive may take no file beyond 4 GiB. */
+const LONG_FILE_OR_BAD_ENTRY = ['EFBIG', 'SECURE_CONTAINER_LIMIT_EXCEEDED', 'QAV_V3_VERIFY_FAILED'];
 
 /** The target changes in one step, and only after every entry of the new file has been read back. */
 export async function writeQavV3(request: QavV3WriteRequest): Promise<QavV3Manifest> {
@@ -22,12 +33,19 @@ export async function writeQavV3(request: QavV3WriteRequest): Promise<QavV3Manif
   let isWriting = false;
   try {
     return await withSavePlace(filePath, async (outputPath, spool) => {
-      const { manifest, entries } = await planQavV3Archive(request, spool);
-      await checkV3DiskSpace(dirname(outputPath), manifest);
+      const planned = await planQavV3Archive(request, spool);
+      await checkV3DiskSpace(dirname(outputPath), planned.manifest);
       isWriting = true;
-      await writeContainerZip({ outputPath, entries, dek, keySlots, objectId: manifest.projectId });
-      const written = await QavV3SecureReader.open(outputPath, dek);
-      await written.verifyAllEntries().finally(() => written.close());
+      const write = async ({ manifest, entries }: PlannedArchive) => {
+        await writeContainerZip({ outputPath, entries, dek, keySlots, objectId: manifest.projectId });
+        const written = await QavV3SecureReader.open(outputPath, dek);
+        await written.verifyAllEntries().finally(() => written.close());
+        return manifest;
+      };
+      const manifest = await write(planned).catch((cause) => {
+        if (!mayBeOfLookups(cause, planned)) throw cause;
+        return write(withoutLookups(planned)).catch(() => Promise.reject(cause));
+      });
       await request.beforeReplace?.();
       await moveOver(outputPath, filePath).catch((cause) => {
         throw new QavV3ArchiveError('QAV_V3_REPLACE_FAILED', '无法原子替换 QAV V3 文件', { cause });
@@ -59,10 +77,22 @@ export async function checkV3DiskSpace(folder: string, manifest: QavV3Manifest):
   );
 }
 
-function explained(cause: unknown, isWriting: boolean): unknown {
-  // The container's writer, which is the likeliest to meet a full disk, wraps what the system says.
+/** The container's writer, which is the likeliest to meet a full disk, wraps what the system says. */
+function reasonOf(cause: unknown): unknown {
   const isWrapped = cause instanceof SecureContainerError && cause.code === 'SECURE_CONTAINER_WRITE_FAILED';
-  const reason = isWrapped ? cause.cause : cause;
+  return isWrapped ? cause.cause : cause;
+}
+
+/** A file without them is shorter, and has fewer entries to read back. */
+function mayBeOfLookups(cause: unknown, { manifest }: PlannedArchive): boolean {
+  const reason = reasonOf(cause);
+  return (
+    allBuckets(manifest).length > 0 && (isFullDisk(reason) || isOneOf(codeOf(reason), LONG_FILE_OR_BAD_ENTRY))
+  );
+}
+
+function explained(cause: unknown, isWriting: boolean): unknown {
+  const reason = reasonOf(cause);
   if (isFullDisk(reason)) {
     return new QavV3ArchiveError(
       'QAV_V3_DISK_SPACE_INSUFFICIENT',

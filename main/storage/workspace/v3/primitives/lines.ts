@@ -1,6 +1,7 @@
 // JSON Lines as bytes.
 
 const NEWLINE = 0x0a;
+const BATCH_BYTES = 512 * 1024;
 
 export class LineSplitter {
   #pending: Buffer[] = [];
@@ -26,6 +27,26 @@ export class LineSplitter {
     if (this.pendingBytes === 0) return end;
     this.pendingBytes = 0;
     return joinAndWipe([...this.#pending.splice(0), end]);
+  }
+}
+
+/** A cipher or a deflater would else be called once for each record. */
+export class LineBatcher {
+  #lines: Buffer[] = [];
+  #bytes = 0;
+
+  /** Answers the batch that has no room for this line. */
+  add(line: Buffer): Buffer | undefined {
+    const full = this.#bytes + line.length > BATCH_BYTES ? this.flush() : undefined;
+    this.#lines.push(line);
+    this.#bytes += line.length;
+    return full;
+  }
+
+  flush(): Buffer | undefined {
+    if (this.#bytes === 0) return undefined;
+    this.#bytes = 0;
+    return joinAndWipe(this.#lines.splice(0));
   }
 }
 

@@ -9,7 +9,7 @@ import { checkSpoolKey, type PlannedBytes, type Spool, spoolEntry } from './spoo
 /** "\ud840" without its second half */
 const HALF_A_CHARACTER = /\p{Surrogate}/u;
 
-type PayloadEncoding = 'json-utf8' | 'utf8-string';
+export type PayloadEncoding = 'json-utf8' | 'utf8-string';
 
 export interface PayloadChunk {
   entry: string;
@@ -28,7 +28,7 @@ export interface ChunkedPayload {
 }
 
 /** One JSON entry. Still read, never made. */
-interface SingleEntryPayload {
+export interface SingleEntryPayload {
   entry: string;
   uncompressedBytes: number;
   encoding?: undefined;

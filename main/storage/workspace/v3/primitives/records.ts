@@ -1,3 +1,5 @@
+export type RecordStream<Item> = AsyncIterable<Item> | Iterable<Item>;
+
 export function isWithin(value: unknown, least: number, most = Number.MAX_SAFE_INTEGER): value is number {
   return Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most;
 }

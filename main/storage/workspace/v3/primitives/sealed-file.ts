@@ -1,26 +1,31 @@
-// The form of spools: nonce, tag, ciphertext. A name is authenticated with the bytes, so that no
+// The form of spools and of an index's files: nonce, tag, ciphertext. A name is authenticated with the bytes, so that no
 // file can stand in for another.
 
-import { createDecipheriv } from 'node:crypto';
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import { NONCE_BYTES, seal, TAG_BYTES } from '#main/storage/container/sealing.ts';
 
-const SEALED_HEADER_BYTES = NONCE_BYTES + TAG_BYTES;
+export const SEALED_HEADER_BYTES = NONCE_BYTES + TAG_BYTES;
 const READ_BYTES = 65_536;
+
+export function startSealing(key: Uint8Array, name: string) {
+  const nonce = randomBytes(NONCE_BYTES);
+  return { nonce, cipher: createCipheriv('aes-256-gcm', key, nonce).setAAD(Buffer.from(name)) };
+}
 
 export function sealFile(key: Uint8Array, name: string, plaintext: Uint8Array): Buffer {
   const { nonce, tag, ciphertext } = seal(key, plaintext, Buffer.from(name));
   return Buffer.concat([nonce, tag, ciphertext]);
 }
 
-function startUnsealing(key: Uint8Array, name: string, header: Uint8Array) {
+export function startUnsealing(key: Uint8Array, name: string, header: Uint8Array) {
   return createDecipheriv('aes-256-gcm', key, header.subarray(0, NONCE_BYTES))
     .setAAD(Buffer.from(name))
     .setAuthTag(header.subarray(NONCE_BYTES, SEALED_HEADER_BYTES));
 }
 
 /** Shorter than asked for where the file ends. */
-async function readAt(file: FileHandle, position: number, length: number): Promise<Buffer> {
+export async function readAt(file: FileHandle, position: number, length: number): Promise<Buffer> {
   const bytes = Buffer.alloc(length);
   let done = 0;
   while (done < length) {

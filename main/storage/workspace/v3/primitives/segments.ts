@@ -5,6 +5,7 @@ import type { Readable } from 'node:stream';
 import type { DeflatedData, TextPacker } from '#main/base/zip/text-packer.ts';
 import { V3_LIMITS } from './limits.ts';
 import { LineSplitter } from './lines.ts';
+import { attachReadAbort } from './read-abort.ts';
 import { isWithin } from './records.ts';
 import { demand, QavV3SegmentError } from './segment-error.ts';
 
@@ -26,7 +27,7 @@ export function countItems(segments: readonly SegmentDescriptor[] = []): number 
   return segments.reduce((sum, { itemCount }) => sum + itemCount, 0);
 }
 
-function recordText(record: unknown, label: () => string): string {
+export function recordText(record: unknown, label: () => string): string {
   let text: string | undefined;
   try {
     text = JSON.stringify(record);
@@ -35,6 +36,11 @@ function recordText(record: unknown, label: () => string): string {
   }
   if (text === undefined) throw new QavV3SegmentError('QAV_V3_JSON_INVALID', `${label()} 不能是 undefined`);
   return text;
+}
+
+export function checkLineBytes(bytes: number, label: () => string): void {
+  if (bytes > maxLineBytes)
+    throw new QavV3SegmentError('QAV_V3_ITEM_TOO_LARGE', `${label()} 单条记录超过 8 MiB 安全上限`);
 }
 
 export async function planArraySegments(
@@ -59,11 +65,7 @@ export async function planArraySegments(
       let bytes = packedBytes + MOST_BYTES_PER_CHARACTER * (unpacked.length + line.length);
       if (bytes > maxSegmentBytes) {
         const lineBytes = Buffer.byteLength(line);
-        if (lineBytes > maxLineBytes)
-          throw new QavV3SegmentError(
-            'QAV_V3_ITEM_TOO_LARGE',
-            `${recordLabel()} 单条记录超过 8 MiB 安全上限`,
-          );
+        checkLineBytes(lineBytes, recordLabel);
         bytes = packedBytes + Buffer.byteLength(unpacked) + lineBytes;
       }
       if (isFull(next - start, bytes)) return;
@@ -97,6 +99,7 @@ async function* checkedBlocks(
   stream: Readable,
   { itemCount, uncompressedBytes, sha256 }: SegmentDescriptor,
   label: string,
+  signal?: AbortSignal,
 ): AsyncGenerator<Buffer> {
   if (!isWithin(itemCount, 0, maxSegmentItems) || !isWithin(uncompressedBytes, 0, maxSegmentBytes)) {
     stream.destroy();
@@ -104,7 +107,7 @@ async function* checkedBlocks(
   }
   const hash = createHash('sha256');
   let bytes = 0;
-  for await (const block of stream) {
+  for await (const block of attachReadAbort(stream, signal)) {
     bytes += block.length;
     // This bounds a line too: a segment is no longer than the longest line.
     demand(bytes <= uncompressedBytes, 'QAV_V3_SEGMENT_SIZE_MISMATCH', `${label} 解压后长度超过清单`);
@@ -129,11 +132,12 @@ export async function readSegment(
   stream: Readable,
   descriptor: SegmentDescriptor,
   label: string,
+  signal?: AbortSignal,
 ): Promise<unknown[]> {
   const records: unknown[] = [];
   const splitter = new LineSplitter();
   const mismatch = mismatchOf(label);
-  for await (const block of checkedBlocks(stream, descriptor, label)) {
+  for await (const block of checkedBlocks(stream, descriptor, label, signal)) {
     for (const line of splitter.split(block)) records.push(parseLine(line, label));
     demand(records.length <= maxSegmentItems, 'QAV_V3_SEGMENT_SIZE_MISMATCH', mismatch);
   }
@@ -153,10 +157,10 @@ function parseLine(line: Buffer, label: string): unknown {
   }
 }
 
-function isFull(itemCount: number, bytesWithNextLine: number): boolean {
+export function isFull(itemCount: number, bytesWithNextLine: number): boolean {
   return itemCount > 0 && (itemCount === maxSegmentItems || bytesWithNextLine > maxSegmentBytes);
 }
 
-function segmentEntry(entryPrefix: string, number: number): string {
+export function segmentEntry(entryPrefix: string, number: number): string {
   return `${entryPrefix}/segment-${String(number).padStart(6, '0')}.jsonl`;
 }

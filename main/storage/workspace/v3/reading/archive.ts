@@ -4,8 +4,10 @@ import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError, type ZipErrorCode } from '#main/base/zip/zip-error.ts';
 import type { SecureContainerReader } from '#main/storage/container/secure-container-reader.ts';
 import { openContainerZip } from '#main/storage/workspace/container-zip.ts';
+import { codedError } from '#shared/errors.ts';
 import { assertSafeV3Entry, demand, QavV3ArchiveError, withinLimit } from '../layout.ts';
 import { V3_LIMITS } from '../primitives/limits.ts';
+import { READ_ABORTED_TEXT } from '../primitives/read-abort.ts';
 import type { QavV3Code } from '../primitives/segment-error.ts';
 
 const SCAN_FAULTS: Partial<Record<ZipErrorCode, [QavV3Code, string]>> = {
@@ -20,9 +22,9 @@ const SCAN_FAULTS: Partial<Record<ZipErrorCode, [QavV3Code, string]>> = {
 
 /** What the readers of lists and payloads need of an open file. */
 export interface EntryAccess {
-  openEntryStream(name: string): Promise<Readable>;
-  readEntry(name: string, limit: number): Promise<Buffer>;
-  readJsonEntry(name: string, limit?: number): Promise<unknown>;
+  openEntryStream(name: string, signal?: AbortSignal): Promise<Readable>;
+  readEntry(name: string, limit: number, signal?: AbortSignal): Promise<Buffer>;
+  readJsonEntry(name: string, limit?: number, signal?: AbortSignal): Promise<unknown>;
 }
 
 /** Opens the inner archive, and refuses entries that would harm whoever unpacks them. */
@@ -71,4 +73,8 @@ export function parseJson(bytes: Buffer, label: string): unknown {
   } catch (cause) {
     throw new QavV3ArchiveError('QAV_V3_JSON_INVALID', `${label} JSON 损坏`, { cause });
   }
+}
+
+export function checkReadAbort(signal: AbortSignal | undefined, text = READ_ABORTED_TEXT): void {
+  if (signal?.aborted) throw codedError('QAV_V3_READ_ABORTED', text);
 }

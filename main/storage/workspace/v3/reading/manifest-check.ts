@@ -10,11 +10,10 @@ import {
   assertSafeV3Id,
   demand,
   documentEntries,
-  projectLookupFolder,
+  isLookupEntry,
   type QavV3DocumentManifest,
   type QavV3Manifest,
   type QavV3WorkspaceIndex,
-  type StoredLookup,
   V3_ENTRY_NAMES,
   withinLimit,
 } from '../layout.ts';
@@ -23,6 +22,7 @@ import { V3_LIMITS } from '../primitives/limits.ts';
 import { type ChunkedPayload, chunkEntry, type PayloadManifest } from '../primitives/payloads.ts';
 import { isHex256 } from '../primitives/records.ts';
 import type { SegmentDescriptor } from '../primitives/segments.ts';
+import { dropUnsoundLookups } from './lookups.ts';
 
 const INVALID = 'QAV_V3_MANIFEST_INVALID';
 
@@ -54,12 +54,9 @@ export function checkManifest(
       checkPayload(document.id, field, payload, declare);
   }
   for (const segment of allSegments(manifest)) checkSegment(segment, declare);
-  for (const { id, reviewLookup } of manifest.documents)
-    declareLookup(reviewLookup, documentEntries(id).lookupFolder, declare);
-  for (const [collection, lookup] of Object.entries(manifest.global.projectModeLookups ?? {}))
-    declareLookup(lookup, projectLookupFolder(collection), declare);
+  dropUnsoundLookups(manifest, entries);
 
-  const [stray] = undeclared.keys();
+  const stray = [...undeclared.keys()].find((name) => !isLookupEntry(name));
   demand(stray === undefined, 'QAV_V3_UNDECLARED_ENTRY', `存在未声明条目：${stray}`);
   demand(
     index.activeDocumentId === null || ids.has(index.activeDocumentId),
@@ -189,9 +186,4 @@ function checkSegment(
   withinLimit(uncompressedBytes, V3_LIMITS.maxSegmentBytes, `分段超过安全上限：${entry}`);
   demand(isHex256(sha256), INVALID, '分段摘要无效');
   declare(entry, `分段缺失或大小不一致：${entry}`, uncompressedBytes);
-}
-
-function declareLookup(lookup: StoredLookup | undefined, folder: string, declare: Declare): void {
-  for (const { name, bytes } of lookup?.buckets ?? [])
-    declare(`${folder}/${name}`, '查询索引条目缺失或声明重复', bytes);
 }

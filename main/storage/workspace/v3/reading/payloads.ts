@@ -8,8 +8,18 @@ import { V3_LIMITS } from '../primitives/limits.ts';
 import type { PayloadChunk, PayloadManifest } from '../primitives/payloads.ts';
 import { type EntryAccess, parseJson } from './archive.ts';
 
+/** By which a payload in one entry is handed out. */
+export const WINDOW_BYTES = 4 * 1024 ** 2;
 const PARSED_AT_ONCE_BYTES = 64 * 1024;
 const LABEL = 'QAV V3 分块载荷';
+
+export function describePayload({ encoding = 'json-utf8', chunks, uncompressedBytes }: PayloadManifest) {
+  return {
+    encoding,
+    chunkCount: chunks?.length ?? Math.max(1, Math.ceil(uncompressedBytes / WINDOW_BYTES)),
+    uncompressedBytes,
+  };
+}
 
 export async function readVerifiedPayloadChunk(file: EntryAccess, chunk: PayloadChunk): Promise<Buffer> {
   const bytes = await file.readEntry(chunk.entry, V3_LIMITS.maxSegmentBytes);

@@ -1,26 +1,54 @@
-import { type Fields, fieldsOf } from '#shared/unknown-values.ts';
+import { fieldsOf } from '#shared/unknown-values.ts';
+import { projectCollectionKey } from '../collection-keys.ts';
 import { demand, listOf, type QavV3Manifest, V3_ENTRY_NAMES } from '../layout.ts';
-import { V3_PROJECT_MODE_COLLECTIONS } from '../primitives/fields.ts';
-import type { EntryAccess } from './archive.ts';
+import type { ProjectMode } from '../markers.ts';
+import { type ProjectCollection, V3_PROJECT_MODE_COLLECTIONS } from '../primitives/fields.ts';
+import { countItems } from '../primitives/segments.ts';
+import { checkReadAbort, type EntryAccess } from './archive.ts';
 import { readSegments } from './lists.ts';
 
-export async function readProjectMode(file: EntryAccess, { global }: QavV3Manifest): Promise<Fields | null> {
-  const base = await file.readJsonEntry(V3_ENTRY_NAMES.projectModeBase);
+const ABORTED = '项目模式读取已经取消';
+
+/** Lists that are left in the file. The record then says so, for a save that copies them from there. */
+export interface ProjectModeReadOptions {
+  signal?: AbortSignal;
+  lazyProjectCollections?: boolean;
+  lazyEntityOccurrences?: boolean;
+}
+
+export async function readProjectMode(
+  file: EntryAccess,
+  { global }: QavV3Manifest,
+  { signal, lazyProjectCollections, lazyEntityOccurrences }: ProjectModeReadOptions = {},
+): Promise<ProjectMode | null> {
+  checkReadAbort(signal, ABORTED);
+  const base = await file.readJsonEntry(V3_ENTRY_NAMES.projectModeBase, undefined, signal);
   if (base === null) return null;
-  const mode: Fields = { ...fieldsOf(base) };
+  const mode: ProjectMode = { ...fieldsOf(base) };
+  const isLeft = (collection: ProjectCollection) =>
+    lazyProjectCollections
+      ? collection !== 'typeCounters'
+      : lazyEntityOccurrences && collection === 'entityOccurrences';
+
   for (const collection of V3_PROJECT_MODE_COLLECTIONS) {
+    checkReadAbort(signal, ABORTED);
     const segments = global.projectModeCollections[collection] ?? [];
-    mode[collection] = await readSegments(file, segments, `项目模式 ${collection}`);
+    if (isLeft(collection) && segments.length > 0) {
+      mode[collection] = [];
+      mode.__qavV3Lazy ??= { schemaVersion: 1, unloadedCollections: [], collectionCounts: {} };
+      mode.__qavV3Lazy.unloadedCollections.push(collection);
+      mode.__qavV3Lazy.collectionCounts[collection] = countItems(segments);
+    } else mode[collection] = await readSegments(file, segments, `项目模式 ${collection}`, signal);
   }
-  return withMembersFolded(mode);
+  return lazyProjectCollections ? mode : withMembersFolded(mode);
 }
 
 /** A file may keep the members of a group one by one; the page knows only whole groups. */
-function withMembersFolded({ mergeSnapshotEntries, fileOverrideEntries, ...mode }: Fields): Fields {
+function withMembersFolded({ mergeSnapshotEntries, fileOverrideEntries, ...mode }: ProjectMode): ProjectMode {
   const undoGroups = groupsOf(mode.mergeSnapshots, 'canonicalKey', (entry) => [fieldsOf(entry).key, entry]);
   for (const member of listOf(mergeSnapshotEntries)) {
+    projectCollectionKey('mergeSnapshotEntries', member);
     const { canonicalKey, key, token, canonical } = fieldsOf(member);
-    demand(isFilledText(canonicalKey) && isFilledText(key), 'QAV_V3_INDEX_RECORD', '合并撤销成员键无效');
     demand(
       typeof token === 'string' && (canonical === null || typeof canonical === 'string'),
       'QAV_V3_INDEX_RECORD',
@@ -30,9 +58,8 @@ function withMembersFolded({ mergeSnapshotEntries, fileOverrideEntries, ...mode 
   }
   const overrides = groupsOf(mode.fileOverrides, 'documentId', (pair) => [listOf(pair)[0], pair]);
   for (const member of listOf(fileOverrideEntries)) {
+    projectCollectionKey('fileOverrideEntries', member);
     const { documentId, key, token } = fieldsOf(member);
-    demand(isFilledText(documentId) && isFilledText(key), 'QAV_V3_INDEX_RECORD', '文档覆盖成员键无效');
-    demand(token === null || typeof token === 'string', 'QAV_V3_INDEX_RECORD', '文档覆盖成员值无效');
     if (token === null) groupIn(overrides, documentId).delete(key);
     else groupIn(overrides, documentId).set(key, [key, token]);
   }
@@ -48,8 +75,6 @@ function withMembersFolded({ mergeSnapshotEntries, fileOverrideEntries, ...mode 
     })),
   };
 }
-
-const isFilledText = (value: unknown) => typeof value === 'string' && value !== '';
 
 type Groups = Map<unknown, Map<unknown, unknown>>;
 
