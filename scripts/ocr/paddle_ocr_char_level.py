@@ -51,8 +51,11 @@ def recognize(path, region, lang):
         xs, ys = ([max(0, int(point[axis])) for point in region] for axis in (0, 1))
         offset = (min(xs), min(ys))
         image = image[min(ys):max(ys), min(xs):max(xs)]
+    # Of a picture that it turned or straightened first it would give the places in that one.
+    as_it_is = {"use_doc_orientation_classify": False, "use_doc_unwarping": False}
+    engine = PaddleOCR(use_angle_cls=True, lang=lang, ocr_version="PP-OCRv4", **as_it_is)
     chars = []
-    for page in PaddleOCR(use_angle_cls=True, lang=lang, ocr_version="PP-OCRv4").predict(image):
+    for page in engine.predict(image):
         scores, polygons = page.get("rec_scores", []), page.get("rec_polys", [])
         for index, text in enumerate(page.get("rec_texts", [])):
             confidence = scores[index] if index < len(scores) else 0

@@ -23,8 +23,9 @@ it.skipIf(spawnSync('python3', ['--version']).status !== 0)(
     const standIns = {
       numpy: 'uint8 = None\ndef fromfile(path, dtype): return path',
       cv2: 'IMREAD_COLOR = 1\nclass Image:\n  def __getitem__(self, at): return self\ndef imdecode(path, mode): return Image() if path == "a.png" else None',
+      // Unless it is told otherwise, it straightens a page first.
       paddleocr:
-        'class PaddleOCR:\n  def __init__(self, **options): print("loading")\n  def predict(self, image): return [{"rec_texts": ["张三"], "rec_scores": [0.9], "rec_polys": [[[0, 0], [40, 0], [40, 20], [0, 20]]]}]',
+        'class PaddleOCR:\n  def __init__(self, use_doc_unwarping=True, **options):\n    print("loading")\n    self.left = 7 if use_doc_unwarping else 0\n  def predict(self, image): return [{"rec_texts": ["张三"], "rec_scores": [0.9], "rec_polys": [[[self.left, 0], [40, 0], [40, 20], [self.left, 20]]]}]',
     };
     for (const [name, code] of Object.entries(standIns)) await writeFile(join(folder, `${name}.py`), code);
     vi.stubEnv('PYTHONPATH', folder);

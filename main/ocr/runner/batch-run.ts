@@ -12,6 +12,8 @@ import { runScript } from './script-run.ts';
 /** Every process loads the models, which fewer images don't pay for. */
 const IMAGES_PER_GROUP = 4;
 const MIN_IMAGES_TO_SPLIT = 8;
+/** Windows starts no program with more than 32,767 characters behind it, and each quotation mark counts twice. */
+const MAX_LIST_LENGTH = 20_000;
 const NO_FALLBACK_CODE = 'OCR_FALLBACK_UNAVAILABLE';
 const NO_FALLBACK_TEXT = `[${NO_FALLBACK_CODE}] 图片文字识别未完成：ONNX 识别引擎本次没有给出可用结果，且本版本不再附带旧版识别引擎兜底。请重试；若反复出现，请联系技术支持。`;
 
@@ -102,7 +104,7 @@ export async function runOcrBatchParallel(
   });
 }
 
-/** One process for all images. */
+/** One process for all images, or several in turn for more paths than a command line holds. */
 export async function runOcrBatch(
   program: OcrProgram,
   imagePaths: readonly string[],
@@ -110,10 +112,16 @@ export async function runOcrBatch(
 ): Promise<OcrImageResult[]> {
   throwIfOcrAborted(options.cancelSignal);
   if (imagePaths.length === 0) return [];
+  const list = JSON.stringify(imagePaths);
+  if (list.length > MAX_LIST_LENGTH && imagePaths.length > 1) {
+    const middle = Math.ceil(imagePaths.length / 2);
+    const first = await runOcrBatch(program, imagePaths.slice(0, middle), options);
+    return [...first, ...(await runOcrBatch(program, imagePaths.slice(middle), options))];
+  }
   const timeoutMs = options.timeoutMs ?? LEAST_OCR_MS * imagePaths.length;
   const { timedOut, code, stdout, stderr } = await runScript(
     program,
-    ['--images', JSON.stringify(imagePaths)],
+    ['--images', list],
     { ...options, timeoutMs, onProgress: undefined },
     'OCR BATCH ERROR',
   );

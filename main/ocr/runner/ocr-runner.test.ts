@@ -137,6 +137,14 @@ test.each([
   },
 );
 
+test('more paths than a command line holds are read all the same', async () => {
+  vi.stubEnv('MVK_OCR_PERF_TIER', 'low');
+  use(INSTALLED);
+  const images = Array.from({ length: 700 }, (_, index) => `${'long/'.repeat(40)}${index}.png`);
+  const results = await runner.recognizeImagesBatch(images);
+  expect(results.map(({ image_path }) => image_path)).toEqual(images);
+});
+
 test('a group that dies costs its own images only, which then go to the fallback if there is one', async () => {
   vi.stubEnv('MVK_OCR_PERF_TIER', 'mid');
   const images = ['a', 'b', 'c', 'die', 'e', 'f', 'g', 'h'];
