@@ -14,6 +14,8 @@ export interface CodeAreas {
   squares: Rect[];
   /** Dense blocks with white around them: other matrix codes, and whatever else looks so. */
   candidates: Rect[];
+  /** Dense squares within larger blocks: codes that touch a frame, and whatever else looks so. */
+  embedded: Rect[];
 }
 
 /** The shorter side of a page has that many cells, each a little over a millimetre wide. */
@@ -21,6 +23,7 @@ const CELLS_ACROSS = 155;
 const SMALLEST_CELL = 6;
 const LEAST_BARS = { width: 7, height: 3 };
 const LEAST_BLOCK = { width: 4, height: 4 };
+const LARGEST_RATIO = 1.4;
 
 /** Shares of 255: how far a cell is from white, and how much its pixels differ from the left and the upper neighbour. */
 interface Cells extends Size {
@@ -68,8 +71,27 @@ export function findCodeAreas(image: GreyImage): CodeAreas {
     const inked = inkedPart(image, block, side);
     (hasFinderRings(image, inked) ? squares : candidates).push(inked);
   }
-  return { bars, squares, candidates };
+  const known = [...bars, ...squares, ...candidates];
+  const embedded = blocksOf(cells, isAmidst(cells, isDense), LEAST_BLOCK)
+    .map(({ x, y, width, height }) => ({ x: x - 1, y: y - 1, width: width + 2, height: height + 2 }))
+    .filter((block) => isSquarish(block) && isFine(cells, block))
+    .map(toPixels)
+    .filter((block) => !known.some((found) => intersectionArea(found, block) > 0));
+  return { bars, squares, candidates, embedded };
 }
+
+/** Whether all eight neighbours are like the cell: of a frame as thin as two cells nothing is left. */
+function isAmidst({ width, height }: Size, isPart: (cell: number) => boolean): (cell: number) => boolean {
+  const parts = Uint8Array.from({ length: width * height }, (_, cell) => Number(isPart(cell)));
+  return (cell) => {
+    const x = cell % width;
+    if (x === 0 || x === width - 1 || cell < width || cell >= parts.length - width) return false;
+    return [cell - width, cell, cell + width].every((at) => parts[at - 1] && parts[at] && parts[at + 1]);
+  };
+}
+
+const isSquarish = ({ width, height }: Size) =>
+  Math.max(width, height) <= LARGEST_RATIO * Math.min(width, height);
 
 const LEAST_EDGES = 5;
 

@@ -160,6 +160,37 @@ test('a small code of many modules is found in a blurred photo', async () => {
   expect(await qrCodeDetector.detect(photo)).toMatchObject([{ format: 'QRCode' }]);
 });
 
+const FRAME: Draw = (context) => {
+  context.lineWidth = 8;
+  context.strokeRect(80, 80, 1080, 1500);
+};
+
+test.each([60, 80, 100])(
+  'a code of %i pixels is found where it touches the frame of its page',
+  async (size) => {
+    const link = `https://example.com/licence?${'id=13812345678&'.repeat(6)}`;
+    const place = { x: 1156 - size, y: 300, width: size, height: size };
+    expectCover(await qrCodeDetector.detect(await drawSheet([FRAME, qrCode(place, link)])), place);
+  },
+);
+
+test('a photo with a code in its corner is no code', async () => {
+  const photo: Draw = (context) => {
+    let shade = 1;
+    for (let x = 856; x < 1156; x += 6) {
+      for (let y = 300; y < 600; y += 6) {
+        shade = (48271 * shade) % 2147483647;
+        context.fillStyle = `hsl(0, 0%, ${shade % 80}%)`;
+        context.fillRect(x, y, 6, 6);
+      }
+    }
+    context.fillStyle = '#fff';
+    context.fillRect(1060, 504, 90, 90);
+  };
+  const code = { x: 1065, y: 509, width: 80, height: 80 };
+  expect(await qrCodeDetector.detect(await drawSheet([FRAME, photo, qrCode(code)]))).toHaveLength(1);
+});
+
 test.each([
   ['beside a sheet', 0, 1240, 0],
   ['in the margin', 60, 1100, 1],

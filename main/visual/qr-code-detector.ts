@@ -114,6 +114,8 @@ function isGround({ x, y, width, height }: Rect, picture: Size): boolean {
 
 const QUIET_ZONE = 8;
 const LARGEST_LOOK = 800;
+/** A code that touches a frame lacks the white around it, and is harder to read. */
+const LARGEST_LOOK_AT_FRAMES = 1200;
 /**
  * The reader misses small codes unless they are enlarged, some at one size and some at another. Much enlarged, characters
  * look like the codes that have no rings in their corners.
@@ -126,7 +128,12 @@ const LOOKS: readonly { enlargement: number; formats: ReaderFormats; largest: nu
 /** A pattern has hundreds of places that look like codes. */
 const MOST_TO_ENLARGE = 60;
 
-async function closerLook(rgba: Buffer, size: Size, area: Rect, enlargement: number): Promise<Picture> {
+async function closerLook(
+  rgba: Buffer,
+  size: Size,
+  area: Rect,
+  { enlargement, largestLook }: { enlargement: number; largestLook: number },
+): Promise<Picture> {
   const { x: left, y: top, width, height } = withMargin(area, QUIET_ZONE);
   const part = {
     left,
@@ -134,7 +141,7 @@ async function closerLook(rgba: Buffer, size: Size, area: Rect, enlargement: num
     width: Math.min(width, size.width - left),
     height: Math.min(height, size.height - top),
   };
-  const scale = Math.min(enlargement, LARGEST_LOOK / Math.max(part.width, part.height));
+  const scale = Math.min(enlargement, largestLook / Math.max(part.width, part.height));
   const { data, info } = await imageLibrary(rgba, { raw: { ...size, channels: 4 } })
     .extract(part)
     .resize({ width: Math.ceil(scale * part.width), kernel: 'cubic' })
@@ -189,17 +196,27 @@ export class QrCodeDetector {
       if (area && !isGround(area, { width, height })) add(area, 'Barcode', { isRead: true });
     }
     for (const area of areas.squares) if (isNew(area)) add(area, 'QRCode');
-    const looks = areas.candidates.length > MOST_TO_ENLARGE ? LOOKS.slice(0, 1) : LOOKS;
-    for (const area of areas.candidates.filter(isNew)) {
-      for (const { enlargement, formats, largest } of looks) {
-        if (Math.max(area.width, area.height) > largest) break;
-        const closer = await closerLook(data, { width, height }, area, enlargement);
-        const code = (await read(closer, { formats, returnErrors: true })).find(isCode);
-        if (!code) continue;
-        add(area, formatOf(code.symbology), { isRead: code.isValid });
-        break;
+    const lookCloser = async (
+      list: readonly Rect[],
+      isWorthIt: (area: Rect) => boolean,
+      largestLook: number,
+    ) => {
+      const looks = list.length > MOST_TO_ENLARGE ? LOOKS.slice(0, 1) : LOOKS;
+      for (const area of list.filter(isWorthIt)) {
+        for (const { enlargement, formats, largest } of looks) {
+          if (Math.max(area.width, area.height) > largest) break;
+          const closer = await closerLook(data, { width, height }, area, { enlargement, largestLook });
+          const code = (await read(closer, { formats, returnErrors: true })).find(isCode);
+          if (!code) continue;
+          add(area, formatOf(code.symbology), { isRead: code.isValid });
+          break;
+        }
       }
-    }
+    };
+    await lookCloser(areas.candidates, isNew, LARGEST_LOOK);
+    // A photo with a code in its corner is no code.
+    const holdsNone = (area: Rect) => !found.some((box) => holdsCentre(area, box));
+    await lookCloser(areas.embedded, holdsNone, LARGEST_LOOK_AT_FRAMES);
     return found;
   }
 

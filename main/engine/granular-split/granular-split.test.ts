@@ -62,6 +62,52 @@ describe('organisations', () => {
   });
 });
 
+describe('lists that came as one finding', () => {
+  const masksOf = (match: PIIMatch, text: string, documentType: SplitDocumentType = 'other') =>
+    splitMatchToGranular(match, text, documentType).map(
+      ({ original, position, masked }) => `${original}@${position.start} ${masked}`,
+    );
+
+  test('a list of addresses becomes one match each, but a plain address is never cut', () => {
+    const text = '分别位于广东省深圳市南山区科技路1号，广州市天河区体育路2号';
+    const list = text.slice(4);
+    expect(masksOf(matchIn(text, 'address_inline', list), text)).toEqual([
+      '广东省深圳市南山区科技路1号@4 广东省深圳市****',
+      '广州市天河区体育路2号@19 广州市****',
+    ]);
+    expect(split(matchIn(text, 'address', list), text)).toHaveLength(1);
+  });
+
+  test('legal prose is no address when it is long', () => {
+    const prose = `根据${'本市规划'.repeat(30)}`;
+    expect(split(matchIn(prose, 'address_label', prose), prose)).toEqual([]);
+    const short = prose.slice(0, 50);
+    expect(split(matchIn(short, 'address_label', short), short)).toHaveLength(1);
+  });
+
+  test.each<[string, SplitDocumentType, string[]]>([
+    ['张三、李四', 'other', ['张三@0 张*', '李四@3 李*']],
+    ['张三和李四', 'other', ['张三和李四@0 undefined']],
+    ['借款三万、李四光', 'other', ['李四光@5 李**']],
+    ['阿强、李四光', 'contract', ['李四光@3 李**']],
+    ['阿强、李四光', 'other', ['阿强@0 阿*', '李四光@3 李**']],
+    ['村口、李四光', 'other', ['李四光@3 李**']],
+  ])('%s in a document of type %s', (text, documentType, expected) => {
+    expect(masksOf(matchIn(text, 'name_sequence', text), text, documentType)).toEqual(expected);
+  });
+
+  test('the parties of a contract are told apart, and its brands are none', () => {
+    const text = '北京甲乙科技有限公司、上海丙丁贸易有限公司';
+    expect(masksOf(matchIn(text, 'org_name_party', text), text, 'contract')).toEqual([
+      '北京甲乙科技有限公司@0 北京**有限公司',
+      '上海丙丁贸易有限公司@11 上海**有限公司',
+    ]);
+    const brand = matchIn('甲乙商城中心', 'org_brand_app', '甲乙商城中心');
+    expect(split(brand, '甲乙商城中心', 'contract')).toEqual([]);
+    expect(split(brand, '甲乙商城中心')).toHaveLength(1);
+  });
+});
+
 test('findings of tables keep the shape of their cell', () => {
   const text = '北京甲乙科技有限公司、上海丙丁贸易有限公司';
   const box = { x: 0, y: 0, width: 9, height: 9 };

@@ -1,5 +1,6 @@
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { splitGroupedFinding } from './grouped-findings.ts';
 import { applyOrgRules, checkFinalOrg } from './org-granular-rules.ts';
 import type { SplitDocumentType } from './split-document-type.ts';
 
@@ -12,8 +13,9 @@ export function splitMatchToGranular(
   text: string,
   documentType: SplitDocumentType,
 ): PIIMatch[] {
-  if (match.type !== 'org_name' || isSureFinding(match)) return [match];
+  if (isSureFinding(match)) return [match];
   if (match.meta?.source === 'table_engine_docx' || isPlacedVisualTableMatch(match)) return [match];
+  if (match.type !== 'org_name') return splitGroupedFinding(match, text, documentType);
   const outcome = applyOrgRules(match, text, documentType === 'contract');
   return Array.isArray(outcome) ? outcome : checkFinalOrg(outcome, text);
 }

@@ -145,7 +145,7 @@ function leadingWord(prefix: string): string | undefined {
 }
 
 // 北京甲乙科技有限公司、上海丙丁贸易有限公司
-function splitCandidates(match: PIIMatch, context: OrgRuleContext): OrgRuleOutcome {
+export function splitCandidates(match: PIIMatch, context: OrgRuleContext): OrgRuleOutcome {
   const { text } = context;
   const name = match.original;
   const { start } = match.position;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DocumentType } from '#shared/document-type.ts';
 import { loadDocuments } from '#tests/documents/corpus.ts';
-import { classifyDocumentType, StrategyRouter } from './document-type-router.ts';
+import { classifyDocumentType, classifyPageType, StrategyRouter } from './document-type-router.ts';
 import { buildMaterialRoute } from './material-route.ts';
 
 const KINDS: Record<string, DocumentType> = {
@@ -71,6 +71,36 @@ test('the router obeys the user, then the classifier when it is sure', () => {
   const unsure = new StrategyRouter(strategies, { docThreshold: 1 }).selectStrategy(judgment);
   expect([unsure.strategy, unsure.detection.type]).toEqual([general, 'other']);
   expect(unsure.detection.confidence).toBeGreaterThan(0.5);
+});
+
+test('pages are routed one by one only when that is switched on', () => {
+  const legal = strategy('legal');
+  const general = strategy('general');
+  const router = new StrategyRouter({ judgment: legal, default: general }, {});
+  const documents = new Map(loadDocuments().map(({ name, text }) => [name, text]));
+  const judgment = documents.get('judgment')!;
+  expect(router.selectStrategyForPage(judgment, 1).strategy).toBe(general);
+  expect(router.analyzeMixedDocument([judgment]).recommendation).toBe('use_default');
+  router.updateConfig({ enablePageRouting: true });
+  expect(router.getConfig()).toEqual({ docThreshold: 0.75, pageThreshold: 0.6, enablePageRouting: true });
+  expect(router.selectStrategyForPage(judgment, 1).strategy).toBe(legal);
+  expect(router.analyzeMixedDocument([judgment, judgment]).recommendation).toBe('use_doc_strategy');
+  const mixed = router.analyzeMixedDocument([judgment, documents.get('contract')!]);
+  expect([mixed.recommendation, mixed.overall.type]).toEqual(['use_page_routing', 'judgment']);
+  const short = classifyPageType('民事起诉状\n诉讼请求', 3);
+  expect(short.confidence).toBeCloseTo(0.98 * 0.8);
+});
+
+test('a strategy that is registered later counts, for "other" as the default', () => {
+  const [first, second, third] = ['first', 'second', 'third'].map(strategy);
+  const router = new StrategyRouter({ judgment: first, default: first });
+  router.registerStrategy('contract', second);
+  router.registerStrategy('other', third);
+  expect(router.getRegisteredStrategies()).toEqual(['judgment', 'contract']);
+  const selected = ['judgment', 'contract', 'other'].map((type) =>
+    router.selectStrategy('', undefined, type),
+  );
+  expect(selected.map(({ strategy }) => strategy)).toEqual([first, second, third]);
 });
 
 test('one endless line is classified', () => {

@@ -13,6 +13,13 @@ export interface DocumentTypeDetection {
   scores: DocumentTypeScores;
 }
 
+export interface PageTypeDetection {
+  /** Counted from 1. */
+  pageNumber: number;
+  type: DocumentType;
+  confidence: number;
+}
+
 export function emptyScores(scores: Partial<DocumentTypeScores> = {}): DocumentTypeScores {
   return { complaint: 0, reply: 0, judgment: 0, contract: 0, official_letter: 0, other: 0, ...scores };
 }
@@ -136,7 +143,34 @@ function firstDecision(evidence: DocumentEvidence): DocumentType {
   return 'other';
 }
 
+const SHORT_PAGE = 500;
+
+export function classifyPageType(text: string, pageNumber: number): PageTypeDetection {
+  const { type, confidence } = classifyDocumentType(text);
+  return {
+    pageNumber,
+    type: confidence < 0.6 ? 'other' : type,
+    confidence: text.length < SHORT_PAGE ? confidence * 0.8 : confidence,
+  };
+}
+
 // ---- routing ----
+
+export interface RouterConfig {
+  /** A less certain classification of a document, or of a page, leaves it to the default strategy. */
+  docThreshold: number;
+  pageThreshold: number;
+  enablePageRouting: boolean;
+}
+
+const DEFAULT_ROUTER_CONFIG: Readonly<RouterConfig> = {
+  docThreshold: 0.75,
+  pageThreshold: 0.6,
+  enablePageRouting: false,
+};
+
+/** Of a router that gets no settings: the application's own. */
+const APPLICATION_CONFIG: Partial<RouterConfig> = { docThreshold: 0.5 };
 
 export interface RouterStrategies {
   judgment?: DetectionStrategy;
@@ -147,25 +181,32 @@ export interface RouterStrategies {
   default: DetectionStrategy;
 }
 
-export interface StrategySelection {
+export interface StrategySelection<Detection = DocumentTypeDetection> {
   strategy: DetectionStrategy;
-  detection: DocumentTypeDetection;
+  detection: Detection;
 }
 
+export interface MixedDocumentAnalysis {
+  /** Its scores are numbers of pages. */
+  overall: DocumentTypeDetection;
+  pages: PageTypeDetection[];
+  recommendation: 'use_default' | 'use_doc_strategy' | 'use_page_routing';
+}
+
+/** The application routes whole documents. Pages, settings and further strategies are for callers outside it. */
 export class StrategyRouter {
   private readonly strategies = new Map<DocumentType, DetectionStrategy>();
-  private readonly defaultStrategy: DetectionStrategy;
-  private readonly docThreshold: number;
+  private defaultStrategy: DetectionStrategy;
+  private config: RouterConfig;
 
-  /** A classification that is less certain than `docThreshold` leaves the document to the default strategy. */
-  constructor(strategies: RouterStrategies, { docThreshold = 0.5 } = {}) {
+  constructor(strategies: RouterStrategies, config: Partial<RouterConfig> = APPLICATION_CONFIG) {
     const { judgment, contract, complaint, reply, officialLetter } = strategies;
     const given = { judgment, contract, complaint, reply, official_letter: officialLetter };
     for (const [type, strategy] of Object.entries(given)) {
       if (strategy) this.strategies.set(type as DocumentType, strategy);
     }
     this.defaultStrategy = strategies.default;
-    this.docThreshold = docThreshold;
+    this.config = { ...DEFAULT_ROUTER_CONFIG, ...config };
   }
 
   /** The type that the user chose wins without a look at the text. */
@@ -182,9 +223,60 @@ export class StrategyRouter {
             detection: { type: 'other', confidence: 1, scores: emptyScores({ other: 1 }) },
           };
     }
-    const detection = classifyDocumentType(text, fileName);
-    const isSure = detection.confidence >= this.docThreshold;
-    const strategy = isSure ? this.strategies.get(detection.type) : undefined;
+    return this.select(classifyDocumentType(text, fileName), this.config.docThreshold);
+  }
+
+  selectStrategyForPage(text: string, pageNumber: number): StrategySelection<PageTypeDetection> {
+    if (!this.config.enablePageRouting) {
+      return { strategy: this.defaultStrategy, detection: { pageNumber, type: 'other', confidence: 0 } };
+    }
+    return this.select(classifyPageType(text, pageNumber), this.config.pageThreshold);
+  }
+
+  analyzeMixedDocument(pageTexts: readonly string[]): MixedDocumentAnalysis {
+    if (!this.config.enablePageRouting || pageTexts.length === 0) {
+      const overall = { type: 'other', confidence: 0, scores: emptyScores() } as const;
+      return { overall, pages: [], recommendation: 'use_default' };
+    }
+    const pages = pageTexts.map((text, index) => classifyPageType(text, index + 1));
+    const scores = emptyScores();
+    for (const { type } of pages) scores[type] += 1;
+    const most = Math.max(...Object.values(scores));
+    const type = (Object.keys(scores) as DocumentType[]).find((candidate) => scores[candidate] === most)!;
+    const confidences = pages.filter((page) => page.type === type).map((page) => page.confidence);
+    const confidence = confidences.reduce((sum, value) => sum + value, 0) / confidences.length;
+    const isMixed = pages.some((page) => page.type !== type) && scores.other === 0;
+    const isCertain = !isMixed && confidence >= this.config.docThreshold;
+    return {
+      overall: { type, confidence, scores },
+      pages,
+      recommendation: isMixed ? 'use_page_routing' : isCertain ? 'use_doc_strategy' : 'use_default',
+    };
+  }
+
+  updateConfig(config: Partial<RouterConfig>): void {
+    this.config = { ...this.config, ...config };
+  }
+
+  getConfig(): RouterConfig {
+    return { ...this.config };
+  }
+
+  /** "other" has no entry of its own: it is what the default strategy is for. */
+  registerStrategy(type: DocumentType, strategy: DetectionStrategy): void {
+    if (type === 'other') this.defaultStrategy = strategy;
+    else this.strategies.set(type, strategy);
+  }
+
+  getRegisteredStrategies(): DocumentType[] {
+    return [...this.strategies.keys()];
+  }
+
+  private select<Detection extends { type: DocumentType; confidence: number }>(
+    detection: Detection,
+    threshold: number,
+  ): StrategySelection<Detection> {
+    const strategy = detection.confidence >= threshold ? this.strategies.get(detection.type) : undefined;
     if (strategy) return { strategy, detection };
     return { strategy: this.defaultStrategy, detection: { ...detection, type: 'other' } };
   }

@@ -75,6 +75,11 @@ export class BaseStrategy implements DetectionStrategy {
     return this.deduplicateMatches(mergeFormattingMatches(structured, amounts));
   }
 
+  /** What a kind of document needs beyond the common rules. */
+  applyTypeSpecificRules(_text: string): PIIMatch[] {
+    return [];
+  }
+
   async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {
     throwIfAborted(context.cancelSignal, CANCELLED_TEXT);
     const simplified = toSimplified(text);

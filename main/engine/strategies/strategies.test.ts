@@ -7,6 +7,8 @@ import { GeneralStrategy } from '../rule-mode/strategies/general-strategy.ts';
 import { findLabeledNames } from '../rule-mode/strategies/labeled-names.ts';
 import { OfficialLetterStrategy } from '../rule-mode/strategies/official-letter-strategy.ts';
 import { BaseStrategy, type StrategyContext } from './base-strategy.ts';
+import { ContractStrategy } from './contract-strategy.ts';
+import { LegalDocumentStrategy } from './legal-document-strategy.ts';
 
 afterEach(() => setNerService(undefined));
 
@@ -91,7 +93,7 @@ test('rules and model add up, and a listener sees each finding of the rules once
     ['name_cn', '李四'],
   ]);
   const updates: NerProgressUpdate[] = [];
-  const matches = await new BaseStrategy().processAsync(text, {
+  const matches = await new LegalDocumentStrategy().processAsync(text, {
     onNerProgress: (update) => void updates.push(update),
   });
   expect(originals(matches)).toEqual(['张三', '13812345678', '5000元', '李四']);
@@ -103,7 +105,7 @@ test('rules and model add up, and a listener sees each finding of the rules once
 
 test('a short text is read a second time wherever its scan differs, a long one or a table where words do', async () => {
   const asked = useModel([['name_cn', '张三丰']]);
-  const strategy = new BaseStrategy();
+  const strategy = new ContractStrategy();
   const plain = '甲，（乙）'.repeat(90);
   const readings = async (text: string, context?: StrategyContext) => {
     asked.length = 0;

@@ -77,6 +77,32 @@ test('the texts of the active profile are always masked, each once', async () =>
   );
 });
 
+test('tells what was read, and from where', async () => {
+  const registry = await open([
+    rules(['甲公司', '乙公司']),
+    pack('map', 'pseudonym-map', { occurrencesRecordFields: ['a'] }),
+  ]);
+  expect(registry.listRegisteredPacks()).toMatchObject([
+    { id: 'names', kind: 'rules', rulesEntryCount: 2, source: join(folder, 'packs/capability-pack.0.json') },
+    { id: 'map', version: '1.0.0', rulesEntryCount: 0, payloadBytes: 33 },
+  ]);
+  expect(registry.listRegisteredProfiles().map(({ id }) => id)).toEqual(['office']);
+  expect(registry.getActiveProfileId()).toBe('office');
+});
+
+test('packs may come from several folders, and from nothing else', async () => {
+  const sources = ['packs', 'more'].map((name) => ({ kind: 'external-dir', path: join(folder, name) }));
+  mkdirSync(join(folder, 'more'));
+  for (const [name, id] of Object.entries({ packs: 'a', more: 'b' }))
+    writeFileSync(join(folder, name, 'capability-pack.x.json'), JSON.stringify({ ...rules(['甲公司']), id }));
+  const registry = new CapabilityRegistry(folder, sources);
+  await registry.initialize();
+  expect(registry.listRegisteredPacks().map(({ id }) => id)).toEqual(['a', 'b']);
+  const remote = new CapabilityRegistry(folder, [{ kind: 'remote', path: 'https://packs.example' }]);
+  await expect(remote.initialize()).rejects.toMatchObject({ code: 'CAPABILITY_SOURCE_UNSUPPORTED' });
+  expect(remote.isOperational()).toBe(false);
+});
+
 test('replacement records have to have the declared fields in their order', async () => {
   await open([pack('map', 'pseudonym-map', { occurrencesRecordFields: ['token', 'text'] })]);
   const good = { token: 'a', text: 'b' };

@@ -30,24 +30,41 @@ export class CapabilityRegistryError extends CodedError {
   }
 }
 
+export interface PackSource {
+  kind: string;
+  path: string;
+}
+
+export interface RegisteredPack {
+  id: string;
+  schemaVersion: 1;
+  version: string;
+  kind: CapabilityPackV1['kind'];
+  /** The length of its JSON text. */
+  payloadBytes: number;
+  rulesEntryCount: number;
+  source: string;
+}
+
 export interface CapabilityAssembly {
   profile: CapabilityProfileV1;
   packs: CapabilityPackV1[];
 }
 
 export class CapabilityRegistry {
-  readonly #packFolder: string;
+  readonly #sources: readonly PackSource[];
   readonly #profileFolder: string;
   readonly #activeProfilePath: string;
-  #packs = new Map<string, CapabilityPackV1>();
+  #packs = new Map<string, { pack: CapabilityPackV1; source: string }>();
   readonly #repeatedIds = new Set<string>();
   #profiles = new Map<string, CapabilityProfileV1>();
   #activeProfileId: string | null = null;
   #faults: CapabilityRegistryError[] = [];
   #operational = false;
 
-  constructor(baseFolder: string) {
-    this.#packFolder = join(baseFolder, 'packs');
+  /** The application has one source of packs; others are for callers outside it. */
+  constructor(baseFolder: string, sources?: readonly PackSource[]) {
+    this.#sources = sources ?? [{ kind: 'external-dir', path: join(baseFolder, 'packs') }];
     this.#profileFolder = join(baseFolder, 'profiles');
     this.#activeProfilePath = join(baseFolder, 'active-profile.json');
   }
@@ -58,7 +75,7 @@ export class CapabilityRegistry {
     this.#packs = new Map();
     this.#profiles = new Map();
     this.#faults = [];
-    await this.#loadPacks();
+    for (const source of this.#sources) await this.#loadPacks(source);
     await this.#loadProfiles();
     this.#activeProfileId = await readActiveProfileId(this.#activeProfilePath);
     this.#checkReferences();
@@ -96,10 +113,39 @@ export class CapabilityRegistry {
     return this.#profiles.get(this.#activeProfileId ?? '');
   }
 
-  async #loadPacks(): Promise<void> {
-    for (const name of await listFolder(this.#packFolder)) {
+  // For callers outside the application, who want to see what was read.
+
+  listRegisteredPacks(): RegisteredPack[] {
+    return [...this.#packs.values()].map(({ pack, source }) => ({
+      id: pack.id,
+      schemaVersion: pack.schemaVersion,
+      version: pack.version,
+      kind: pack.kind,
+      payloadBytes: JSON.stringify(pack.payload).length,
+      rulesEntryCount: pack.kind === 'rules' ? pack.payload.entries.length : 0,
+      source,
+    }));
+  }
+
+  listRegisteredProfiles(): CapabilityProfileV1[] {
+    return [...this.#profiles.values()];
+  }
+
+  getActiveProfileId(): string | null {
+    return this.#activeProfile?.id ?? null;
+  }
+
+  async #loadPacks({ kind, path }: PackSource): Promise<void> {
+    if (kind !== 'external-dir') {
+      throw new CapabilityRegistryError(
+        'CAPABILITY_SOURCE_UNSUPPORTED',
+        `能力包来源档未实装：${kind}（本期仅 external-dir）`,
+        { kind, path },
+      );
+    }
+    for (const name of await listFolder(path)) {
       if (!PACK_FILE.test(name)) continue;
-      const sourcePath = join(this.#packFolder, name);
+      const sourcePath = join(path, name);
       await this.#attempt(async () => {
         const pack = await readRecord(
           sourcePath,
@@ -119,7 +165,7 @@ export class CapabilityRegistry {
           refuseGuardedWords(pack);
           refuseUnconfirmedAbbreviations(pack);
         }
-        this.#packs.set(id, pack);
+        this.#packs.set(id, { pack, source: sourcePath });
       });
     }
   }
@@ -152,7 +198,7 @@ export class CapabilityRegistry {
   #checkReferences(): void {
     const report = (code: string, message: string, details: Record<string, unknown>) =>
       this.#faults.push(new CapabilityRegistryError(code, message, details));
-    for (const pack of this.#packs.values()) {
+    for (const { pack } of this.#packs.values()) {
       const requiredId = pack.requires.find((id) => !this.#packs.has(id));
       if (requiredId === undefined) continue;
       const details = { packId: pack.id, requiredId };
@@ -161,7 +207,7 @@ export class CapabilityRegistry {
     for (const { id: profileId, packRefs } of this.#profiles.values()) {
       for (const reference of packRefs.filter((other) => !this.#packOf(other))) {
         const { id: packId, version: required } = reference;
-        const actual = this.#packs.get(packId)?.version;
+        const actual = this.#packs.get(packId)?.pack.version;
         const details = { profileId, packId, required, actual };
         if (actual === undefined) {
           const message = `能力档引用未注册包：${profileId} → ${packId}`;
@@ -179,7 +225,7 @@ export class CapabilityRegistry {
   }
 
   #packOf({ id, version }: CapabilityProfileV1['packRefs'][number]): CapabilityPackV1 | undefined {
-    const pack = this.#packs.get(id);
+    const pack = this.#packs.get(id)?.pack;
     return version === '*' || version === pack?.version ? pack : undefined;
   }
 }

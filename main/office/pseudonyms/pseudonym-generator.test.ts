@@ -7,9 +7,12 @@ const take = (generator: PseudonymGenerator, type: string, count: number) =>
 
 test('numbers each type on its own and passes over reserved tokens', () => {
   const generator = new PseudonymGenerator();
-  for (const token of ['【姓名001】', '【姓名003】', '【机构001】']) generator.reserve(token);
+  for (const token of ['【姓名001】', '【姓名003】', '【机构001】', '']) generator.reserve(token);
   expect(take(generator, 'name_cn', 3)).toEqual(['【姓名002】', '【姓名004】', '【姓名005】']);
   expect(take(generator, 'org_name', 1)).toEqual(['【机构002】']);
+  expect(generator.getCounters()).toEqual({ name_cn: 5, org_name: 2 });
+  generator.reset();
+  expect(take(generator, 'name_cn', 1)).toEqual(['【姓名001】']);
 });
 
 test('grows past three digits', () => {

@@ -11,8 +11,8 @@ export class PseudonymGenerator {
   readonly #counters = new Map<PseudonymType, number>();
   readonly #reserved = new Set<PseudonymToken>();
 
-  reserve(token: PseudonymToken): void {
-    this.#reserved.add(token);
+  reserve(token?: PseudonymToken | null): void {
+    if (token) this.#reserved.add(token);
   }
 
   generate(type: string): PseudonymToken {
@@ -25,5 +25,15 @@ export class PseudonymGenerator {
     } while (this.#reserved.has(token));
     this.#reserved.add(token);
     return token;
+  }
+
+  reset(): void {
+    this.#counters.clear();
+    this.#reserved.clear();
+  }
+
+  /** The last number of each type. */
+  getCounters(): Partial<Record<PseudonymType, number>> {
+    return Object.fromEntries(this.#counters);
   }
 }

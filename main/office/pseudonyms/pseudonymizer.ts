@@ -19,7 +19,7 @@ const TRUSTED_ORG_FULLNAME_SOURCE =
 
 const MIN_FULL_NAME = 6;
 
-interface PseudonymIdentity {
+export interface PseudonymIdentity {
   type: PseudonymType;
   surface: string;
   /** The text that names the entity: an abbreviation that the document defines goes by its full name. */
@@ -35,21 +35,21 @@ interface PseudonymIdentity {
  */
 export class Pseudonymizer {
   /** The first one of an entity stays. */
-  readonly #tokens = new Map<string, PseudonymToken>();
-  readonly #generator = new PseudonymGenerator();
+  protected readonly tokens = new Map<string, PseudonymToken>();
+  protected readonly generator = new PseudonymGenerator();
 
   apply(matches: readonly PIIMatch[]): PIIMatch[] {
     // Every chosen token is known before the first one is generated, wherever in the document it stands.
     for (const match of matches) {
       const found = identify(match);
       if (match.meta?.pseudonym !== true || !found.chosen) continue;
-      this.#tokenOf(found, found.chosen);
-      this.#generator.reserve(found.chosen);
+      this.tokenOf(found, found.chosen);
+      this.generator.reserve(found.chosen);
     }
-    return matches.map((match) => this.#applyTo(match));
+    return matches.map((match) => this.applyToMatch(match));
   }
 
-  #applyTo(match: PIIMatch): PIIMatch {
+  applyToMatch(match: PIIMatch): PIIMatch {
     const found = identify(match);
     const { type, surface, key, identity, chosen } = found;
     const isChosen = match.meta?.pseudonym === true;
@@ -59,7 +59,7 @@ export class Pseudonymizer {
     const kept = isChosen ? chosen : undefined;
     return {
       ...match,
-      masked: kept ?? this.#tokenOf(found),
+      masked: kept ?? this.tokenOf(found),
       meta: {
         ...match.meta,
         pseudonym: true,
@@ -72,16 +72,21 @@ export class Pseudonymizer {
     };
   }
 
-  #tokenOf({ type, identity }: PseudonymIdentity, chosen?: PseudonymToken): PseudonymToken {
+  protected tokenOf({ type, identity }: PseudonymIdentity, chosen?: PseudonymToken): PseudonymToken {
     const key = spellingOfKey(`${type}:${identity}`);
-    const token = this.#tokens.get(key) ?? chosen ?? this.#generator.generate(type);
-    this.#tokens.set(key, token);
+    const token = this.tokens.get(key) ?? chosen ?? this.generator.generate(type);
+    this.tokens.set(key, token);
     return token;
   }
 }
 
+/** The text that a restore puts back. */
+export function surfaceOriginalOf(match: PIIMatch): string {
+  return textOf(match.meta?.restoreOriginal).trim() || match.original;
+}
+
 function identify(match: PIIMatch): PseudonymIdentity {
-  const surface = textOf(match.meta?.restoreOriginal).trim() || match.original;
+  const surface = surfaceOriginalOf(match);
   const key = trustedFullNameOf(match, surface) || surface;
   return {
     type: normalizePseudonymType(match.type),
@@ -92,7 +97,7 @@ function identify(match: PIIMatch): PseudonymIdentity {
   };
 }
 
-function trustedFullNameOf({ type, meta }: PIIMatch, surface: string): string | undefined {
+export function trustedFullNameOf({ type, meta }: PIIMatch, surface: string): string | undefined {
   if (type !== 'org_name') return undefined;
   const fullName = textOf(meta?.fullName).trim();
   const isFullName =

@@ -34,9 +34,4 @@ export class RuleStrategy extends BaseStrategy {
     const amounts = yield* amountWork(withoutIdentifiers(text, structured));
     return [...structured, ...amounts, ...this.applyTypeSpecificRules(text)];
   }
-
-  /** What a kind of document needs beyond the common rules. */
-  applyTypeSpecificRules(_text: string): PIIMatch[] {
-    return [];
-  }
 }
