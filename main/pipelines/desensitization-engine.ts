@@ -45,6 +45,9 @@ const VISUAL_SWITCHES: ReadonlyMap<string, VisualSwitch> = new Map([
   ['signature', 'signatureDetectionEnabled'],
 ]);
 
+/** A document of a less certain type is read as any other. */
+const DOCUMENT_THRESHOLD = 0.5;
+
 /**
  * The detection object of one task and the door for its documents. It holds what the task sets (its rules, its
  * switches) and wires the roads that do the work.
@@ -80,14 +83,15 @@ export class DesensitizationEngine {
     const alike = new ModelOrRules(this.nameSearch);
     const { legal, letter, general } =
       this.detectionMode === 'rules' ? ruleModeStrategies() : { legal: alike, letter: alike, general: alike };
-    this.router = new StrategyRouter({
+    const strategies = {
       judgment: legal,
       complaint: legal,
       reply: legal,
       contract: legal,
       officialLetter: letter,
       default: general,
-    });
+    };
+    this.router = new StrategyRouter(strategies, { docThreshold: DOCUMENT_THRESHOLD });
     this.textRecognitionCore = new TextRecognitionCore(this.router);
   }
 

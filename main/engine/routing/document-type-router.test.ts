@@ -76,7 +76,7 @@ test('the router obeys the user, then the classifier when it is sure', () => {
 test('pages are routed one by one only when that is switched on', () => {
   const legal = strategy('legal');
   const general = strategy('general');
-  const router = new StrategyRouter({ judgment: legal, default: general }, {});
+  const router = new StrategyRouter({ judgment: legal, default: general });
   const documents = new Map(loadDocuments().map(({ name, text }) => [name, text]));
   const judgment = documents.get('judgment')!;
   expect(router.selectStrategyForPage(judgment, 1).strategy).toBe(general);

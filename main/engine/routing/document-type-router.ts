@@ -169,9 +169,6 @@ const DEFAULT_ROUTER_CONFIG: Readonly<RouterConfig> = {
   enablePageRouting: false,
 };
 
-/** Of a router that gets no settings: the application's own. */
-const APPLICATION_CONFIG: Partial<RouterConfig> = { docThreshold: 0.5 };
-
 export interface RouterStrategies {
   judgment?: DetectionStrategy;
   contract?: DetectionStrategy;
@@ -199,7 +196,7 @@ export class StrategyRouter {
   private defaultStrategy: DetectionStrategy;
   private config: RouterConfig;
 
-  constructor(strategies: RouterStrategies, config: Partial<RouterConfig> = APPLICATION_CONFIG) {
+  constructor(strategies: RouterStrategies, config: Partial<RouterConfig> = {}) {
     const { judgment, contract, complaint, reply, officialLetter } = strategies;
     const given = { judgment, contract, complaint, reply, official_letter: officialLetter };
     for (const [type, strategy] of Object.entries(given)) {

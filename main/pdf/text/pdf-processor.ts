@@ -6,11 +6,9 @@ import { turnTaker } from '#main/base/long-work.ts';
 import { buildPdfPageMappingIndex, findPdfPageIndexForOffset } from '#main/canonical/pdf/page-offsets.ts';
 import { withMasks } from '#main/engine/finishing/match-masks.ts';
 import { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
-import {
-  BaseStrategy,
-  type DetectionStrategy,
-  type StrategyContext,
-} from '#main/engine/strategies/base-strategy.ts';
+import type { DetectionStrategy, StrategyContext } from '#main/engine/strategies/base-strategy.ts';
+import { ContractStrategy } from '#main/engine/strategies/contract-strategy.ts';
+import { LegalDocumentStrategy } from '#main/engine/strategies/legal-document-strategy.ts';
 import { environment } from '#platform/environment.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { PdfTextBlock } from '#shared/pdf/source-page.ts';
@@ -33,9 +31,10 @@ export interface PdfPageResult {
 
 export class PdfProcessor {
   readonly ensureStrategies = lazily(() => {
-    const legal = new BaseStrategy();
+    const legal = new LegalDocumentStrategy();
+    const contract = new ContractStrategy();
     return new StrategyRouter(
-      { judgment: legal, complaint: legal, reply: legal, contract: legal, default: legal },
+      { judgment: legal, complaint: legal, reply: legal, contract, default: legal },
       { docThreshold: DOCUMENT_THRESHOLD },
     );
   });
