@@ -316,6 +316,22 @@ test('names and targets that tell of nobody stay, and with them the references t
   expect((await printDocx(data)).text).toContain('第九条');
 });
 
+test('of styles and shapes with Latin names only those that a word processor gives keep them', () => {
+  const styles = ['Style A', 'HTML Preformatted Char', 'Marlow Heading'];
+  const shapes = ['WordPictureWatermark12', 'WordArt 3', 'Marlow Picture 1'];
+  const drawn = shapes.map((name) => `<w:r><w:pict><v:rect id="${name}" style="width:9pt"/></w:pict></w:r>`);
+  const given = styles.map(
+    (name, id) => `<w:style w:customStyle="1" w:styleId="s${id}"><w:name w:val="${name}"/></w:style>`,
+  );
+  const { data } = mask({
+    body: [paragraph('正文', ...drawn)],
+    relationships: [{ type: 'styles', target: 'styles.xml' }],
+    parts: { 'word/styles.xml': `<w:styles ${WORD}>${given.join('')}</w:styles>` },
+  });
+  const kept = [...styles, ...shapes].filter((name) => entriesWith(name, data).length > 0);
+  expect(kept).toEqual(['Style A', 'HTML Preformatted Char', 'WordPictureWatermark12', 'WordArt 3']);
+});
+
 test('a check box can still be ticked, and other controls leave their text', async () => {
   const box =
     '<w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="1"/></w14:checkbox>';

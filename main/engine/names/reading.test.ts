@@ -140,6 +140,12 @@ test.each([
   expect(found(text)).toEqual(names);
 });
 
+test('what a text calls its own committee is no name', () => {
+  const text = '青州大学校庆筹备委员会（以下简称“筹备委员会”）成立，筹备委员会每周开会';
+  const committee = byModel(text, 'org_name', '青州大学校庆筹备委员会');
+  expect(found(text, [committee])).toEqual(['+青州大学校庆筹备委员会']);
+});
+
 test('people and firms are known again by other forms of their names, unless the model only guesses', () => {
   const text =
     'Seller: YIZHU TRADING CO., LTD. Buyer: Michael Chen. Yizhu delivers. Michael 明天飞深圳，宋知礼在场，知礼先生付款，任建国到场';

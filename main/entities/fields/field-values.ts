@@ -163,8 +163,9 @@ const isFullName: ValueTest = (text) => {
   return isPlausibleShortName(text) && (surname!.length > 1 || isNoPhrase);
 };
 
+/** 一等奖 beside 青州一中 is an award, but 天天中奖 and 金奖饭店 are shops. */
 const SENTENCE_IN_FIRM =
-  /[，。；！？、：:]|[的了吗呢吧]|^(?:[请应须需可不未已将按由详见为是在对向有]|根据|按照|负责|提供|支付|承担|同意|保证)/;
+  /[，。；！？、：:]|[的了吗呢吧]|^(?:[请应须需可不未已将按由详见为是在对向有]|根据|按照|负责|提供|支付|承担|同意|保证)|(?:(?:[特一二三四五六]等|优秀|优胜|入围|提名|鼓励|参与|组织|[金银铜])奖|奖项)$/;
 const LONGEST_SHORT_NAME = 8;
 /** Nordhaven, 3M, eNord */
 const LATIN_FIRM = /^(?!(.)\1*$)(?:[A-Z\d]|[ei](?=[A-Z][a-z]))[A-Za-z&'’. -]{1,30}$/;

@@ -51,9 +51,9 @@ const ENUMERATION_FOLLOWS = /^、/;
 const SPACED_DIGITS = /^[\d\s-]{8,30}$/;
 
 // 账号0462-979-118302, Account No. 003-928417-6, as outside the mainland; 账号19-048101040017263; but not 2021-03-0410:20:30 below
-// 发个账号, where recognition has lost a gap
+// 发个账号, where recognition has lost a gap. Behind the name of a bank, as in 农行19-048101040017263, only in this form.
 const HYPHENATED_ACCOUNT =
-  /(?:[账帐]号|[账帐]户|卡号|户口|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-]|[:：]\d{2}[:：]\d{2})/gi;
+  /(?:[账帐]号|[账帐]户|卡号|户口|(?:银行|[支分农]行)(?=\d\d-\d{15}(?![\d-]))|\b(?:Account|A\/C)(?: ?(?:No\.?|Number))?)(?:号码?)?[:：为是\s]{0,4}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-]|[:：]\d{2}[:：]\d{2})/gi;
 // 外币账户：青禾银行⏎NAME: …⏎NO:123-456789-012
 const ACCOUNT_BELOW_BANK =
   /(?:[账帐]户|户口|开户[行银])[^\n]{0,40}\n{1,2}(?:[^\n]{0,12}(?:户名|收款人|单位|N[Aa][Mm][Ee])[^\n]{0,80}\n{1,2}){0,2}[ \t]*(?:A\/?C(?: ?N[Oo])?|N[Oo])[.:： ]{1,3}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-])/g;

@@ -248,6 +248,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['Account No. 003-928417-6', 'bank_card bank_account_hyphenated 003-928417-6'],
     ['账号：36050110486400000038217', 'bank_card bank_card 36050110486400000038217'],
     ['账号：19-048101040017263', 'bank_card bank_account_hyphenated 19-048101040017263'],
+    ['汇入农行19-048101040017263', 'bank_card bank_account_hyphenated 19-048101040017263'],
     ['IBAN GB29 NWBK 6016 1331 9268 19', 'bank_card bank_account_iban GB29 NWBK 6016 1331 9268 19'],
     ['批号202511060012032025.11.06'],
     ['印章91120222MA05L-ARL74', 'uscc uscc_misread 91120222MA05L-ARL74'],

@@ -34,6 +34,8 @@ const OF_CELLS = new Set([KEPT_FORMULA, COLUMN_NAMES]);
 /** The attributes in which people write; the others hold sizes and ids, which a masked number would match by chance. */
 const WORDED =
   /^(?:name|display|displayName|tooltip|location|descr|title|text|prompt|promptTitle|error|errorTitle|author|userName|userId|url|formatCode|connection|command|totalsRowLabel|comment)$/;
+/** Excel's own names stay as they are, and say nothing: _xlnm._FilterDatabase */
+const OWN_NAME = '_xlnm.';
 /** No size or id looks like this, whatever attribute holds it: 张三, 13812345678, a@b.cn, but not 0.590551181102362 */
 const WORDS = /[^\x00-\x7f]|(?<!\.\d{0,20})\d{11}|@/;
 /**
@@ -198,6 +200,7 @@ function wordListener(partPlace: string, isReviewed: boolean, note: Note): WordL
       const place = PLACE_OF_ELEMENT.get(local) ?? open[open.length - 1].place;
       open.push({ local, place });
       for (const [key, value] of Object.entries(attributes)) {
+        if (value.startsWith(OWN_NAME)) continue;
         if (key === 'Target' && attributes.TargetMode === 'External')
           note(place, `${value}\n${decodedLink(value)}`);
         else if (

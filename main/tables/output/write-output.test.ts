@@ -169,8 +169,10 @@ test('warns of no name that is only a header or a filter of a sheet named by its
   const names =
     '<definedName name="订单号">#REF!</definedName>' +
     `<definedName name="_xlnm._FilterDatabase">'20240305101112'!$A$1:$D$3</definedName>`;
-  const table = await open(workbookOf({ ...PEOPLE, names }));
-  expect((await exported(table, marksOn(table), 'xlsx')).leftovers).toEqual([]);
+  const rows = `${PEOPLE.rows}<row r="3"><c r="A3" t="str"><v>Filter</v></c></row>`;
+  const table = await open(workbookOf({ ...PEOPLE, rows, names }));
+  const marks = [...marksOn(table), markOn(table.book, 'A3', 'Filter', '【机构1】')];
+  expect((await exported(table, marks, 'xlsx')).leftovers).toEqual([]);
 });
 
 test('names of cells that hold a masked text go, unless a formula uses them', async () => {

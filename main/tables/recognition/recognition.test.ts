@@ -1083,6 +1083,16 @@ test.each([
     ],
   },
   {
+    name: 'the number of a contract is no sum, and shows the others to be some',
+    rows: [
+      ['项目', '甲方', '乙方'],
+      ['注册资本', '5000000', '3000000'],
+      ['合同编号', '20230102', '20230103'],
+      ['已付款', '60000', '45000'],
+    ],
+    found: ['B2 5000000', 'C2 3000000', 'B4 60000', 'C4 45000'],
+  },
+  {
     name: 'creditors and shops may be called as a label ends: beside them each column holds one kind',
     rows: [
       ['债权人', '债权金额'],

@@ -100,9 +100,10 @@ export function shortFormsOfFirm(name: string): string[] {
     if (!brand || start < 0) return [];
     const fromStart = [stem, stem.slice(0, start + brand.length)];
     if (!TRADE.test(brand) && !endsName(brand)) return [...fromStart, stem.slice(start), brand];
-    // 杭州分析科技 is called 分析科技. But 机电设备 is what anybody buys, and 星澜机电科技 has a word of its own.
-    const isCalledByTrade = (!first || brand === first) && /(?:科技|集团)$/.test(stem);
-    return isCalledByTrade ? [...fromStart, stem.slice(start)] : fromStart;
+    // 杭州分析科技股份 is called 分析科技. But 机电设备 is what anybody buys, and 星澜机电科技 has a word of its own.
+    const called = stem.slice(start).replace(/股份$/, '');
+    const isCalledByTrade = (!first || brand === first) && /(?:科技|集团)$/.test(called);
+    return isCalledByTrade ? [...fromStart, called] : fromStart;
   });
   return [...new Set(forms)];
 }

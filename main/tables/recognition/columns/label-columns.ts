@@ -58,9 +58,12 @@ function commonForm({ cells }: Column): string | undefined {
   return forms.find((form) => forms.filter((other) => other === form).length >= NEARLY_ALL * forms.length);
 }
 
-/** 电话, 账号 and 天数, but not 星河一号 */
+/** 合同编号, 发票号 and 订单号, but not the names 星河一号, 恒源商号 and 远洋号 */
+const NUMBER_OF_PAPER = /(?:编|合同|发票|单)号$/;
+/** 电话, 账号, 天数 and 合同编号 */
 const speaksOfOtherNumbers = (label: string): boolean =>
-  isPhoneOrAccount(classifyHeaderField(label)) || (countsThings(label) && !label.endsWith('号'));
+  isPhoneOrAccount(classifyHeaderField(label)) ||
+  (countsThings(label) && (!label.endsWith('号') || NUMBER_OF_PAPER.test(label)));
 
 /** Labels of one kind are the values of a list: 职务, 费用项目. `beside` is the next column. */
 export function holdsLabels({ headings, cells }: Column, beside?: Column): boolean {

@@ -17,6 +17,8 @@ import { decodeTarget, isRelationshipPart, readRelationships } from '../package/
 import { rewriteFieldCodes } from './field-codes.ts';
 import type { TellingTest } from './telling-names.ts';
 
+/** 1a and Style A, but not the letters of Marlow in Marlow Heading */
+const LETTER_ALONE = '(?<![a-z])[a-z](?![a-z])';
 /** What word processors call their own styles, also in part: 标题 1 字符 */
 const USUAL_STYLE = new RegExp(
   [
@@ -24,7 +26,8 @@ const USUAL_STYLE = new RegExp(
     '编号|项目|符号|超链接|已访问|主题|[一二三四五六七八九十级号第条款章节副大小框]|黑体|宋体|仿宋|楷体|居中|两端|左|右|对齐|字体|加粗|条文|公文',
     'heading|title|normal|body|text|list|paragraph|table|grid|toc|header|footer|default|font|web|plain|footnote|endnote',
     'comment|caption|hyperlink|style|char|bullet|number|no|spacing|strong|emphasis|quote|subtle|intense|reference|index|indent',
-    'first|line|page|placeholder|balloon|subject|annotation|mso|apple|converted|space|tab|span|unresolved|mention|msonormal|[a-z]',
+    'first|line|page|placeholder|balloon|subject|annotation|mso|apple|converted|space|tab|span|unresolved|mention|msonormal',
+    `sub|macro|revision|html|preformatted|email|${LETTER_ALONE}`,
   ].join('|'),
   'gi',
 );
@@ -38,7 +41,7 @@ const USUAL_SHAPE = new RegExp(
     '图[片像形表示]|文本框?|文字|艺术字|组合|画布|对象|墨迹|形状|任意|流程图?|标注|箭头|星形|旗帜|括号|连接符',
     '[矩圆三角梯菱椭多边弧方形直曲线左右上下单双虚实肘]',
     'picture|image|graphic|chart|text|box|group|canvas|object|ink|shape|rectangle|oval|line|arrow|connector|straight',
-    'freeform|auto|diagram|wordart|frame|rounded|ellipse|control|watermark|powerplus|_x0000_[a-z]+|[a-z]',
+    `freeform|auto|diagram|word|art|frame|rounded|ellipse|control|watermark|powerplus|_x0000_[a-z]+|${LETTER_ALONE}`,
   ].join('|'),
   'gi',
 );
