@@ -8,6 +8,7 @@ it.each([
   ['12500', '合计12\n500元', 1],
   ['12,500.00', '12,\n500.00', 1],
   ['12 500', '12\n500', 1],
+  ['35.6万元', '质保金\n35.6\n万元', 1],
 ])('of the sum %s, %j shows %i', (text, within, count) => {
   expect(textSeeker([{ text, type: 'contract_amount' }])(within)).toHaveLength(count);
 });

@@ -63,8 +63,11 @@ export function isOfTwoCells(text: string, place: TextSpan, { text: sum, type }:
   if (!isAmount({ text: sum, type }) || /\s/.test(sum.trim())) return false;
   const written = text.slice(place.start, place.end);
   const pieces = written.split(/\s*\n\s*/);
-  const hasFigure = pieces.some((piece) => /\d\D*\d/.test(piece));
-  return pieces.length === 2 && hasFigure && !GOES_ON_BELOW.test(written) && fillsItsLine(text, place);
+  // 万元 beside 35.6 is its unit.
+  const areNumbers = pieces.every((piece) => /\d/.test(piece));
+  const isFigure = pieces.some((piece) => /\d\D*\d/.test(piece));
+  if (pieces.length !== 2 || !areNumbers || !isFigure) return false;
+  return !GOES_ON_BELOW.test(written) && fillsItsLine(text, place);
 }
 
 function isPartOfLonger(text: string, { start, end }: TextSpan): boolean {

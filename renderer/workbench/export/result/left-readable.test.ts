@@ -45,6 +45,7 @@ test.each<[string, ReviewEntity[], number]>([
     1,
   ],
   ['deleted, and drawn anew', [deleted(), drawn(28)], 0],
+  ['deleted, and drawn over a guessed place', [{ ...guess, deleted: true }, drawn(30)], 1],
   ['deleted, and drawn too small', [deleted(), drawn(26)], 1],
   ['deleted, and drawn anew without its corners', [deleted(), drawn(30, 'circle')], 1],
   ['drawn anew, which says nothing of the next place', [movedTo(200), drawn(30), deleted(300)], 1],

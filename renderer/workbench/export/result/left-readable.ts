@@ -3,6 +3,7 @@
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { onKeptPages } from '#renderer/review/pages/findings/masked-entities.ts';
 import {
+  isApproximateFallbackBox,
   isMovedOff,
   leftBoxesOf,
   pageBoxesOf,
@@ -51,6 +52,8 @@ function drawnOverTest(item: BatchItem, entities: readonly ReviewEntity[]): (lef
     .flatMap((entity) => pageBoxesOf(entity, metrics))
     .filter(({ shape }) => shape === 'rect');
   return (left) => {
+    // Its text may stand beside its box, too.
+    if (isApproximateFallbackBox(left)) return false;
     const own = pageBoxesOf(left, metrics);
     const bare = isRejectedEntity(left) ? [...own, ...(left.meta.movedFrom ?? [])] : leftBoxesOf(left);
     const isCovered = (box: PageBox) =>
