@@ -317,7 +317,7 @@ test('names and targets that tell of nobody stay, and with them the references t
 });
 
 test('of styles and shapes with Latin names only those that a word processor gives keep them', () => {
-  const styles = ['Style A', 'HTML Preformatted Char', 'Marlow Heading'];
+  const styles = ['Style A', 'HTML Preformatted Char', 'Style Heading 1 + Times New Roman', 'Marlow Heading'];
   const shapes = ['WordPictureWatermark12', 'WordArt 3', 'Marlow Picture 1'];
   const drawn = shapes.map((name) => `<w:r><w:pict><v:rect id="${name}" style="width:9pt"/></w:pict></w:r>`);
   const given = styles.map(
@@ -329,7 +329,7 @@ test('of styles and shapes with Latin names only those that a word processor giv
     parts: { 'word/styles.xml': `<w:styles ${WORD}>${given.join('')}</w:styles>` },
   });
   const kept = [...styles, ...shapes].filter((name) => entriesWith(name, data).length > 0);
-  expect(kept).toEqual(['Style A', 'HTML Preformatted Char', 'WordPictureWatermark12', 'WordArt 3']);
+  expect(kept).toEqual([...styles.slice(0, 3), 'WordPictureWatermark12', 'WordArt 3']);
 });
 
 test('a check box can still be ticked, and other controls leave their text', async () => {

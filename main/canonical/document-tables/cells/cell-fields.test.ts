@@ -87,7 +87,6 @@ test('the unit in the corner of a table makes no sums of its years', () => {
   ];
   expect(fieldsIn(plans)).toEqual(['198: 金额', '1980: 金额', '398: 金额', '1999: 金额']);
   expect(fieldsIn([['年度(元)', '1980']])).toEqual(['1980: 金额']);
-  expect(fieldsIn([['报告期间(万元)', '1980']])).toEqual(['1980: 金额']);
   const numbered = [
     ['序号', '年度(万元)', '营业收入'],
     ['1', '2021', '3560'],

@@ -38,8 +38,8 @@ const REGION = /^..+[省市区县]$/;
 /** 本年度, 第一季度 and 三月 say when, and not what stands below them. */
 const PERIOD =
   /^(?:[本上下去今前当次全]|第.|[一二三四五六七八九十]{1,2})(?:半?年度?|季度?|月份?|期)(?:末|初)?$/;
-/** 2021 below or beside 年度（万元）, which names the unit of all other numbers. Under 报告期间（万元） stand the sums themselves. */
-const YEAR_BY_CORNER = /(?:年[度份]|学年|日期|时间|(?<!报告)期间)\([^()]*\) (?!2000$)(?:19|20)\d\d$/;
+/** 2021 below or beside 年度（万元）, which names the unit of all other numbers */
+const YEAR_BY_CORNER = /(?:年[度份]|学年|日期|时间|期间)\([^()]*\) (?!2000$)(?:19|20)\d\d$/;
 const MONTH_BY_CORNER = /月份\([^()]*\) (?:[1-9]|1[0-2])$/;
 
 export interface CellField {

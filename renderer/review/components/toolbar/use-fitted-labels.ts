@@ -12,6 +12,8 @@ const LABEL_PRIORITY = [
   'remove',
   'rotate',
   'search',
+  // All that it does is to say why nothing can be removed.
+  'fixed-elements',
 ];
 const COMPACT_BELOW = 600;
 const LABELS_ABOVE = 460;

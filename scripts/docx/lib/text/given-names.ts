@@ -143,6 +143,13 @@ function isUsual(name: string, usual: RegExp): boolean {
   return !/\p{L}/u.test(name.replace(usual, ''));
 }
 
+/** Style Heading 1 + Times New Roman, as Word calls a style: fields that name it would lose it. */
+const CUT_IN_CODES = /[()+*/=<>]/;
+
+function isUsualStyle(name: string): boolean {
+  return isUsual(CUT_IN_CODES.test(name) ? name.replace(/[a-z]/gi, '') : name, USUAL_STYLE);
+}
+
 function settingOf({ children }: XmlElement, tag: string): string | undefined {
   const child = children.find((one): one is XmlElement => isElement(one) && one.tag === tag);
   return child && attribute(child, 'val');
@@ -165,7 +172,7 @@ function noteInCode(code: string, { styles, bookmarks, captions }: GivenNames): 
   const name = quoted ?? plain;
   const noteCaption = (caption: string) => captions.note(caption, isUsual(caption, USUAL_CAPTION));
   if (/^SEQ$/i.test(keyword)) noteCaption(name);
-  if (/^STYLEREF$/i.test(keyword)) styles.note(name, isUsual(name, USUAL_STYLE));
+  if (/^STYLEREF$/i.test(keyword)) styles.note(name, isUsualStyle(name));
   if (/^TOC$/i.test(keyword))
     for (const [, caption] of code.matchAll(/\\[ac]\s*"?([^"\\]+)/gi)) noteCaption(caption.trim());
   const place = /^HYPERLINK$/i.test(keyword) ? /\\l\s*"([^"]+)"/i.exec(code)?.[1] : name;
@@ -194,7 +201,7 @@ function noteNames(tree: XmlDocument, names: GivenNames): void {
       const id = attribute(element, 'styleId') ?? '';
       const isOwn =
         /^(?:1|true|on)$/.test(attribute(element, 'customStyle') ?? '') || /[^\0-\x7f]/.test(name);
-      const isKept = !isOwn || isUsual(name, USUAL_STYLE);
+      const isKept = !isOwn || isUsualStyle(name);
       styles.note(name, isKept);
       styleIds.note(id, isKept || USUAL_STYLE_ID.test(id));
     } else if (DRAWN.test(tag) || tag.startsWith('v:')) {

@@ -6,7 +6,6 @@ import type { DiskIndex } from '#main/storage/disk-index/disk-index.ts';
 import { validatePersisted } from '#main/storage/disk-index/manifest.ts';
 import { fieldsOf, isOneOf } from '#shared/unknown-values.ts';
 import {
-  demand,
   documentEntries,
   type ProjectLookup,
   projectLookupFolder,
@@ -85,12 +84,8 @@ export async function openLookup(
   signal?: AbortSignal,
 ): Promise<DiskIndex | undefined> {
   if (!lookup) return undefined;
-  const checkAbort = () => demand(!signal?.aborted, 'QAV_V3_READ_ABORTED', '文档磁盘读取已经取消');
   const { DiskIndex } = await import('#main/storage/disk-index/disk-index.ts');
-  return DiskIndex.openPersisted(lookup, async ({ name }) => {
-    checkAbort();
-    const bytes = await file.readEntry(`${folder}/${name}`, V3_LIMITS.maxLineBytes);
-    checkAbort();
-    return bytes;
-  });
+  return DiskIndex.openPersisted(lookup, ({ name }) =>
+    file.readEntry(`${folder}/${name}`, V3_LIMITS.maxLineBytes, signal),
+  );
 }

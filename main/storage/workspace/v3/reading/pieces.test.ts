@@ -95,4 +95,6 @@ test('a cancelled read ends, and says so', async () => {
   expect((await findings.next()).value).toMatchObject({ id: 'e0' });
   cancel.abort();
   await expect(findings.next()).rejects.toMatchObject(aborted);
+  const lookup = await reader.openReviewLookup('a', cancel.signal);
+  await expect(lookup?.getMany('id', ['e0'])).rejects.toMatchObject(aborted);
 });
