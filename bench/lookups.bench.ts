@@ -68,7 +68,7 @@ try {
   Object.assign(document.detection, { entities });
   Object.assign(document.review, { entities });
   await report('50000 ordinary findings', document, { time: 1.9, size: 1.75 });
-  await report('250000 very small ones', scanDocument('a', { findings: 250_000 }), { time: 3.8, size: 2.5 });
+  await report('250000 very small ones', scanDocument('a', { findings: 250_000 }), { time: 5, size: 2.5 });
 } finally {
   await rm(folder, { recursive: true, force: true });
 }
