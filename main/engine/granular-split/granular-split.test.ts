@@ -108,6 +108,17 @@ describe('lists that came as one finding', () => {
   });
 });
 
+test.each([
+  ['为甲乙公司、丙丁公司付款', 1, ['甲乙公司、丙丁公司@1']],
+  ['付款给甲乙公司、丙丁公司', 0, ['甲乙公司、丙丁公司@3']],
+  ['付款', 0, ['甲乙公司、丙丁公司@0']],
+])('a short name that the document defines is one name: %s', (text, start, expected) => {
+  const meta = { clusterInfo: { sources: ['name_model', 'doc_abbrev_fulltext'] } };
+  expect(split(matchIn(text, 'org_name', '甲乙公司、丙丁公司', start, meta as never), text)).toEqual(
+    expected,
+  );
+});
+
 test('findings of tables keep the shape of their cell', () => {
   const text = '北京甲乙科技有限公司、上海丙丁贸易有限公司';
   const box = { x: 0, y: 0, width: 9, height: 9 };

@@ -1,6 +1,7 @@
 import { endsWithAny } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
+import { fieldsOf } from '#shared/unknown-values.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { indexInWindow } from '../text/text-windows.ts';
 import { cleanOrgCandidate } from './org-candidate-cleaning.ts';
@@ -91,6 +92,7 @@ const ORG_RULES: readonly OrgRule[] = [
   keepLawyerLetterFinding,
   reanchorName,
   completeLatinName,
+  placeDefinedShortName,
   splitCandidates,
 ];
 
@@ -142,6 +144,22 @@ function latinNamePrefix(before: string): string {
 
 function leadingWord(prefix: string): string | undefined {
   return LEADING_CLAIM_WORDS.find((word) => prefix.startsWith(word));
+}
+
+const SHORT_NAME_SOURCE =
+  /pattern2\.5|pattern2-abbrev-definition|doc_abbrev_fulltext|defined_in_document_abbrev/;
+
+/** （以下简称“甲乙公司”）: what the document itself calls a firm is one name. For callers outside the application. */
+function placeDefinedShortName(match: PIIMatch, { text }: OrgRuleContext): OrgRuleOutcome {
+  const name = match.original;
+  const { source, clusterInfo } = fieldsOf(match.meta);
+  const sources = [source, fieldsOf(clusterInfo).sources].flat().join('|');
+  if (!name || !SHORT_NAME_SOURCE.test(sources)) return match;
+  const { start } = match.position;
+  const place = text.startsWith(name, start)
+    ? start
+    : indexInWindow(text, name, start - SEARCH_REACH, start + SEARCH_REACH);
+  return [place < 0 ? match : placed(match, name, place)];
 }
 
 // 北京甲乙科技有限公司、上海丙丁贸易有限公司
