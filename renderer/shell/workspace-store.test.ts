@@ -30,12 +30,15 @@ function setUp() {
     open: vi.fn(),
   };
   const auth = { hasPassword: vi.fn(async () => ({ hasPassword: true })) };
-  const desensitization = { registerSource: async () => ({ success: true, sourceRef: ref('renewed') }) };
+  const desensitization = {
+    registerSource: async () => ({ success: true, sourceRef: ref('renewed') }),
+    readSource: vi.fn(async (): Promise<unknown> => ({ success: true, data: new Uint8Array([7]) })),
+  };
   vi.stubGlobal('window', { pelno: { workspace, auth, desensitization } });
   setActivePinia(createPinia());
   const store = useWorkspaceStore();
   store.initialize(snapshotOf('p'), {}, { a: ref('first') });
-  return { store, workspace, auth };
+  return { store, workspace, auth, desensitization };
 }
 
 afterEach(() => {
@@ -181,4 +184,25 @@ test.each([
   store.replaceSnapshot(Object.assign(snapshotOf('p'), { deep, again: deep }));
   await store.saveRecovery();
   expect(store.lastError?.message).toBe(message);
+});
+
+test('a change from beside the views is work of the user, which a close must not lose', () => {
+  const { store } = setUp();
+  store.isTouched = false;
+  store.bumpContentRevision('2024-03-15T08:00:00.000Z');
+  expect(store).toMatchObject({ isTouched: true, needsSaving: true });
+  expect(store.snapshot).toMatchObject({ contentRevision: 2, updatedAt: '2024-03-15T08:00:00.000Z' });
+});
+
+test('a source is read once; one that is not there is named', async () => {
+  const { store, desensitization } = setUp();
+  expect(await store.loadSource('a')).toEqual(new Uint8Array([7]));
+  await store.loadSource('a');
+  expect(desensitization.readSource.mock.calls).toEqual([[{ sourceRef: ref('first') }]]);
+  expect([await store.loadSource('b'), store.lastError]).toEqual([null, null]);
+
+  store.initialize(snapshotOf('q'), {}, { a: ref('first') });
+  desensitization.readSource.mockResolvedValueOnce({ success: false, error: '源文件已不可用' });
+  expect(await store.loadSource('a')).toBeNull();
+  expect(store.lastError).toEqual({ code: 'WORKSPACE_SOURCE_READ_FAILED', message: '源文件已不可用' });
 });

@@ -15,7 +15,7 @@ import { createRecoveryWrites } from './workspace/recovery-writes.ts';
 export const useWorkspaceStore = defineStore('workspace', () => {
   const project = createProject();
   const { adopt, attempt, whileBusy, inDocuments, pendingSave, ...cells } = project;
-  const { snapshot, lastError, activeRecoveryProjectId } = cells;
+  const { snapshot, sources, sourceRefs, lastError, activeRecoveryProjectId } = cells;
   const gate = createPasswordGate(project);
   const { settled, ...recoveryWrites } = createRecoveryWrites(project);
   const recent = shallowRef<RecentWorkspaceItem[]>([]);
@@ -35,6 +35,13 @@ export const useWorkspaceStore = defineStore('workspace', () => {
 
   function replaceSnapshot(next: WorkspaceSnapshotV2): void {
     snapshot.value = next;
+  }
+
+  /** For a change that was made beside the documents' own views. */
+  function bumpContentRevision(updatedAt = new Date().toISOString()): void {
+    if (!snapshot.value) return;
+    snapshot.value = { ...snapshot.value, contentRevision: snapshot.value.contentRevision + 1, updatedAt };
+    cells.isTouched.value = true;
   }
 
   const fill = <Item>(list: { value: Item[] }, request: () => Promise<Envelope<Item[]>>) =>
@@ -89,6 +96,27 @@ export const useWorkspaceStore = defineStore('workspace', () => {
     return projectId ? discardRecovery(projectId) : true;
   }
 
+  async function loadSource(documentId: string): Promise<Uint8Array | null> {
+    const held = sources.value[documentId];
+    if (held?.length) return held;
+    const sourceRef = sourceRefs.value[documentId];
+    if (!sourceRef) return null;
+    const projectId = snapshot.value?.projectId;
+    const answer = await pelno()
+      .desensitization.readSource({ sourceRef: { id: sourceRef.id, fileName: sourceRef.fileName } })
+      .catch(() => null);
+    if (!answer?.success) {
+      lastError.value = {
+        code: 'WORKSPACE_SOURCE_READ_FAILED',
+        message: answer?.error || '读取工作区源文件失败',
+      };
+      return null;
+    }
+    if (snapshot.value?.projectId === projectId)
+      sources.value = { ...sources.value, [documentId]: answer.data };
+    return answer.data;
+  }
+
   return {
     ...cells,
     ...gate,
@@ -99,12 +127,14 @@ export const useWorkspaceStore = defineStore('workspace', () => {
     initialize,
     applyReceivedWorkspace: (received: OpenedProject) => adopt(received),
     replaceSnapshot,
+    bumpContentRevision,
     listRecent: () => fill(recent, () => pelno().workspace.listRecent()),
     listRecoveries: () => fill(recoveries, () => pelno().workspace.listRecoveries()),
     listRecoveryPrompts: () => fill(recoveries, () => pelno().workspace.listRecoveryPrompts()),
     openDialog,
     openRecent,
     openRecovery,
+    loadSource,
     discardRecovery,
     discardCurrentRecovery,
     clear: () => adopt(null),

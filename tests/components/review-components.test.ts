@@ -140,6 +140,15 @@ test('a Ctrl-drag takes whole highlights only; Delete acts on them, but not from
   expect(await count(page, '.review-multi-selected')).toBe(0);
 });
 
+test('an icon that only the general set has is drawn from there, and a wrong name leaves a gap', async () => {
+  const { page, setProps } = await mount('review/components/UiIcon.vue', {
+    props: { name: 'lock', ariaLabel: '已锁定' },
+  });
+  await page.waitForSelector('svg.ui-icon[aria-label="已锁定"] rect');
+  await setProps({ name: 'Lock' });
+  await page.waitForSelector('span.ui-icon[aria-hidden="true"]:empty');
+});
+
 test('the bulk cleaner deletes the ticked texts of all categories together', async () => {
   const entities = [
     { id: 'a', type: 'name_cn', text: '张三' },

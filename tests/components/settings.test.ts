@@ -65,6 +65,14 @@ test('a first password is confirmed, set and proved, under a warning when the ke
   expect(calls('auth:set-password')).toEqual([['abcd']]);
 });
 
+test('whoever only needs that there is a password is not asked for it', async () => {
+  const { emitted } = await mount('shell/auth/AuthDialog.vue', {
+    props: { mode: 'setup' },
+    answers: { 'auth:has-password': () => status(true) },
+  });
+  await expect.poll(() => emitted('success')).toEqual([['password_set', undefined]]);
+});
+
 test('a wrong password is asked again; a recovery resumes at the import and ends at the password', async () => {
   const { page, calls } = await mount('shell/auth/AuthDialog.vue', {
     answers: {

@@ -333,6 +333,16 @@ describe('numbers', () => {
     expect(shown('d3', 'p120')).toEqual([next]);
   });
 
+  test('begin anew without the entities, but not with one that has left', () => {
+    register('d1', 'p110 p120');
+    project.isUnifiedMode = true;
+    project.reserveTokens(['【联系001】']);
+    project.resetEntities();
+    expect([project.isUnifiedMode, rows()]).toEqual([true, []]);
+    register('d3', 'p130');
+    expect(shown('d3', 'p130')).toEqual(['【联系002】']);
+  });
+
   test('types that share a label do not share a token', () => {
     register('d1', 's公章');
     project.registerFileEntities('d2', 'd2.docx', [{ type: 'odd', text: '甲' }]);

@@ -77,8 +77,7 @@ export const useProjectModeStore = defineStore('projectMode', () => {
   /** The keys whose token in force is another since the last call. */
   const takeChangedTokens = (): ReadonlySet<string> => project.sharedMapping.takeChanged();
 
-  /** Drops all entities. The mode stays. */
-  function resetEntities(): void {
+  function clear(): void {
     project = newProject();
     rows = new ProjectEntityRows();
     outdatedRows = new Set();
@@ -91,7 +90,14 @@ export const useProjectModeStore = defineStore('projectMode', () => {
   function reset(): void {
     isUnifiedMode.value = false;
     tableName.value = '';
-    resetEntities();
+    clear();
+  }
+
+  /** The mode stays, and nobody new gets a token that is taken: it may have left with a file. */
+  function resetEntities(): void {
+    const { reservedTokens } = project;
+    clear();
+    reserveTokens(project, reservedTokens);
   }
 
   /** Without a record that this release knows, the mode is off. */
@@ -136,6 +142,7 @@ export const useProjectModeStore = defineStore('projectMode', () => {
     mergeBack: operation(mergeBack),
     updateSplitToken: operation(updateSplitToken),
     reset,
+    resetEntities,
     toSnapshot: operation(
       (from): ProjectModeSnapshot => ({ ...projectSnapshot(from), tableName: tableName.value || undefined }),
     ),

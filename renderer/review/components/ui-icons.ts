@@ -1,9 +1,53 @@
-import { File, FileText, Image, type LucideIcon } from '@lucide/vue';
+import {
+  Check,
+  ChevronLeft,
+  ChevronRight,
+  Eye,
+  File,
+  FileText,
+  Image,
+  Info,
+  Lightbulb,
+  type LucideIcon,
+  Pencil,
+  Plus,
+  Save,
+  Search,
+  ShieldCheck,
+  Trash2,
+  TriangleAlert,
+  Upload,
+  X,
+} from '@lucide/vue';
+import type { SvgIconName } from '#renderer/design/svg-icons.ts';
 
 export const UI_ICON_MAP = {
+  warning: TriangleAlert,
+  alertTriangle: TriangleAlert,
+  info: Info,
+  lightbulb: Lightbulb,
+  close: X,
+  x: X,
+  check: Check,
+  search: Search,
+  shield: ShieldCheck,
+  shieldCheck: ShieldCheck,
+  security: ShieldCheck,
   file: File,
   fileText: FileText,
   image: Image,
+  trash: Trash2,
+  delete: Trash2,
+  upload: Upload,
+  export: Upload,
+  plus: Plus,
+  save: Save,
+  eye: Eye,
+  view: Eye,
+  pencil: Pencil,
+  edit: Pencil,
+  chevronLeft: ChevronLeft,
+  chevronRight: ChevronRight,
 } satisfies Record<string, LucideIcon>;
 
-export type UiIconName = keyof typeof UI_ICON_MAP;
+export type UiIconName = keyof typeof UI_ICON_MAP | SvgIconName;

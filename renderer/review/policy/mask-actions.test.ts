@@ -9,6 +9,7 @@ test('only amounts take the actions of amounts', () => {
     email: 'delete',
   };
   expect(normalizeTypeActions(stored)).toEqual({ phone: 'full_star', contract_amount: 'amount_fuzz' });
+  expect(normalizeTypeActions(stored, false)).toEqual({ phone: 'full_star' });
   expect(normalizeTypeActions(['mask'])).toEqual({});
   expect(typeActionOf({ name_cn: 'amount_fuzz' }, 'name')).toBe('pseudonym');
 });

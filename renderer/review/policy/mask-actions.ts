@@ -20,12 +20,12 @@ import {
 export type TypeActions = Record<string, PseudonymTypeAction>;
 
 /** What a stored draft or a profile says, without the actions that its types can't have. */
-export function normalizeTypeActions(actions: unknown): TypeActions {
+export function normalizeTypeActions(actions: unknown, allowsAmountActions = true): TypeActions {
   const cleaned: TypeActions = {};
   for (const [writtenType, action] of Object.entries(fieldsOf(actions))) {
     const type = normalizeEntityType(writtenType);
     if (!isOneOf(action, PSEUDONYM_TYPE_ACTIONS)) continue;
-    if (isOneOf(action, AMOUNT_ACTIONS) && type !== 'contract_amount') continue;
+    if (isOneOf(action, AMOUNT_ACTIONS) && !(allowsAmountActions && type === 'contract_amount')) continue;
     cleaned[type] = isAmountFuzzAction(action) ? 'amount_fuzz' : action;
   }
   return cleaned;

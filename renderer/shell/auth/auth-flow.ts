@@ -4,15 +4,18 @@ import { readAuthStatus } from '../workspace/password-gate.ts';
 import { authErrorText, MIN_PASSWORD_LENGTH } from './auth-texts.ts';
 import type { PasswordForm } from './password-form.ts';
 
+export type AuthMode = 'verify-or-setup' | 'setup';
 export type AuthOutcome = 'password' | 'password_set';
 export type AuthPhase = 'loading' | 'password' | 'migrate-legacy' | 'recovery' | 'set-password' | 'success';
 
 const SUCCESS_SHOWN_MS = 600;
+const NOTHING_ASKED_MS = 100;
 
-/** Sets, proves or upgrades the encryption password, whichever the back end's state calls for. */
+/** Sets, proves or upgrades the encryption password, whichever the back end's state calls for; `setup` proves nothing. */
 export function useAuthFlow(
   form: PasswordForm,
   onSuccess: (outcome: AuthOutcome, authToken?: string) => void,
+  mode: AuthMode = 'verify-or-setup',
 ) {
   const phase = ref<AuthPhase>('loading');
   const outcome = ref<AuthOutcome>('password');
@@ -30,10 +33,10 @@ export function useAuthFlow(
     form.focus(next === 'set-password' ? 'next' : 'current');
   }
 
-  function succeed(kind: AuthOutcome, authToken?: string): void {
+  function succeed(kind: AuthOutcome, authToken?: string, delay = SUCCESS_SHOWN_MS): void {
     outcome.value = kind;
     phase.value = 'success';
-    timer = setTimeout(() => onSuccess(kind, authToken), SUCCESS_SHOWN_MS);
+    timer = setTimeout(() => onSuccess(kind, authToken), delay);
   }
 
   async function open(): Promise<void> {
@@ -44,6 +47,7 @@ export function useAuthFlow(
       isResettable.value = status.isResettable;
       if (status.needsLegacyMigration) ask('migrate-legacy');
       else if (!status.hasPassword) ask('set-password');
+      else if (mode === 'setup') succeed('password_set', undefined, NOTHING_ASKED_MS);
       else ask('password');
     });
     if (form.error) ask('password');
@@ -69,6 +73,7 @@ export function useAuthFlow(
       if (password !== form.confirmation) return form.askAgain('confirmation', '两次密码不一致');
       const answer = await pelno().auth.setPassword(password);
       if (!answer.success) form.error = authErrorText('set', answer.code);
+      else if (mode === 'setup') succeed('password_set');
       else await proveNewPassword(password);
     });
 

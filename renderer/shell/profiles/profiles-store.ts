@@ -42,6 +42,7 @@ export const useProfilesStore = defineStore('profiles', () => {
   const summaryOf = (id?: string | null) => items.value.find((item) => item.id === id) ?? null;
   const dirty = computed(() => JSON.stringify(current.value) !== JSON.stringify(saved.value));
   const selectedSummary = computed(() => summaryOf(selectedProfileId.value));
+  const defaultSummary = computed(() => summaryOf(preferences.value?.defaultProfileId));
   const idInUse = computed(
     () => selectedProfileId.value ?? preferences.value?.defaultProfileId ?? SYSTEM_PROFILE_ID,
   );
@@ -157,6 +158,7 @@ export const useProfilesStore = defineStore('profiles', () => {
     saving,
     dirty,
     selectedSummary,
+    defaultSummary,
     idInUse,
     refresh,
     select,

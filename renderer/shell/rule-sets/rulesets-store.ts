@@ -25,6 +25,10 @@ export const useRulesetsStore = defineStore('rulesets', () => {
   const dirty = computed(() => JSON.stringify(current.value) !== savedText.value);
   const activeSummary = computed(() => items.value.find(({ id }) => id === activeRuleSetId.value) ?? null);
 
+  function noteUnreadable(): void {
+    unreadableName.value ??= activeSummary.value?.name ?? '';
+  }
+
   async function refresh(): Promise<void> {
     loading.value = true;
     try {
@@ -34,7 +38,7 @@ export const useRulesetsStore = defineStore('rulesets', () => {
       await refreshActiveSnapshot();
       unreadableName.value = list.unreadableActiveName ?? null;
     } catch (error) {
-      unreadableName.value ??= activeSummary.value?.name ?? '';
+      noteUnreadable();
       throw error;
     } finally {
       loading.value = false;
@@ -46,10 +50,14 @@ export const useRulesetsStore = defineStore('rulesets', () => {
     let ruleSet: RuleSetV1 | null = null;
     try {
       if (id) ({ ruleSet } = await dataOf(pelno().rulesets.get({ id })));
+    } catch (error) {
+      noteUnreadable();
+      throw error;
     } finally {
       // When another one became active meanwhile, its own refresh brings the right snapshot.
       if (activeRuleSetId.value === id) activeRuleSetSnapshot.value = ruleSet;
     }
+    if (ruleSet && activeRuleSetId.value === id) unreadableName.value = null;
   }
 
   /** null leaves no draft. */
@@ -108,8 +116,8 @@ export const useRulesetsStore = defineStore('rulesets', () => {
   }
 
   // These three answer null when the user cancels the file dialog.
-  async function importExcel() {
-    return current.value ? dataOf(pelno().rulesets.importExcel({ id: current.value.id })) : null;
+  async function importExcel(id = current.value?.id) {
+    return id ? dataOf(pelno().rulesets.importExcel({ id })) : null;
   }
 
   async function exportExcel() {
@@ -133,6 +141,7 @@ export const useRulesetsStore = defineStore('rulesets', () => {
     dirty,
     activeSummary,
     refresh,
+    refreshActiveSnapshot,
     select,
     accept,
     discardDraft,

@@ -10,6 +10,7 @@ import {
 import { normalizeEntityIdentityKey, normalizeEntityIdentityText } from './identity-text.ts';
 import { generateMaskedText, maskBesideOthers } from './masked-text.ts';
 import { partsOfNames } from './name-parts.ts';
+import { numberedMaskDigit, surnameOrder } from './surnames.ts';
 
 it.each<[string, (record: EntityTypeRecord) => readonly string[]]>([
   ['name', ({ otherNames = [] }) => otherNames],
@@ -151,4 +152,11 @@ it('a pseudonym can be told from words, unless it is one itself', () => {
   const distinct = '【甲】 李四 王建国 甲公司 某公司 被告甲 客户001 上海星辰贸易有限公司'.split(' ');
   const words = '甲 甲方 原告 出借人 受让方 用人单位 目标公司 X Buyer'.split(' ');
   expect([...distinct, ...words].filter(isDistinctPseudonym)).toEqual(distinct);
+});
+
+it('surnames have an order, and masked names their digit', () => {
+  const inOrder = ['赵', '欧阳', '某', '龘'].map((text) => surnameOrder(text) ?? Number.NaN);
+  expect(inOrder).toEqual(inOrder.toSorted((a, b) => a - b));
+  expect([surnameOrder('赵'), surnameOrder('')]).toEqual([0, null]);
+  expect(['张某1', '欧阳某２', '张某', '某某1'].map(numberedMaskDigit)).toEqual(['1', '2', null, null]);
 });

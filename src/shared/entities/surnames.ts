@@ -24,6 +24,7 @@ export const COMPOUND_SURNAMES: readonly string[] =
 
 const COMMON_SURNAMES = new Set([...COMMON_SINGLE_SURNAMES, ...COMPOUND_SURNAMES]);
 const SURNAMES = new Set([...COMMON_SURNAMES, ...RARE_SINGLE_SURNAMES]);
+const ORDER_OF_SURNAME = new Map([...SURNAMES].map((surname, index) => [surname, index]));
 
 /** How courts write a name that they have masked already: 张某, 张某某, 张某某某, 张某1, and 某某 without a surname. */
 export type MaskedNameForm = 'F1' | 'F2' | 'F3' | 'F4' | 'F5';
@@ -43,6 +44,12 @@ export function surnameOf(name: string): string | null {
   return name.length < 2 ? null : (surnameAtStart(name) ?? null);
 }
 
+/** Other texts come after all surnames; an empty one has no place. */
+export function surnameOrder(surname: string): number | null {
+  if (!surname) return null;
+  return ORDER_OF_SURNAME.get(surname) ?? ORDER_OF_SURNAME.size + (surname.codePointAt(0) ?? 0);
+}
+
 /** Whether it reads like a whole name: 安宁, but neither 知礼 nor 明远. */
 export function beginsWithCommonSurname(text: string): boolean {
   return text.length > 1 && surnameAtStart(text, COMMON_SURNAMES) !== undefined;
@@ -54,4 +61,9 @@ export function maskedNameForm(name: string): MaskedNameForm | null {
   const surname = surnameOf(name);
   if (!surname) return null;
   return FORM_OF_GIVEN_NAME.find(([shape]) => shape.test(name.slice(surname.length)))?.[1] ?? null;
+}
+
+/** The 1 of 张某1 and of 张某１; null for any other name. */
+export function numberedMaskDigit(name: string): string | null {
+  return maskedNameForm(name) === 'F4' ? name.slice(-1).normalize('NFKC') : null;
 }

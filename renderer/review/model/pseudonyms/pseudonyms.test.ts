@@ -10,6 +10,7 @@ import { newPseudonymEntry, type PseudonymEntry } from './pseudonym-entry.ts';
 import { mayShowToken } from './readable-token.ts';
 import { withInheritedTokens } from './recompute-entries.ts';
 import { sameCanonicalJson } from './review-signature.ts';
+import { isRoleTokenOf } from './token-forms.ts';
 import {
   createPseudonymBatchState,
   generatePseudonymTokens,
@@ -494,4 +495,17 @@ test('a number does not change with each opening because a better token is taken
 
 test('a seal is numbered as a seal', () => {
   expect(reviewOf('{s印章}').shown()).toBe('【印章001】');
+});
+
+test('the tokens of a role are told by their label and number', () => {
+  const tokens = [
+    '【原告】',
+    '【原告2】',
+    '【原告乙】',
+    '【原告十二】',
+    '【原告张某】',
+    '【原告甲乙】',
+    '原告',
+  ];
+  expect(tokens.filter((token) => isRoleTokenOf(token, '原告'))).toEqual(tokens.slice(0, 4));
 });

@@ -12,6 +12,7 @@ export type RoleNumbering = NonNullable<RoleAliasSettings['numberingOverride']>;
 const HEAVENLY_STEMS = '甲乙丙丁戊己庚辛壬癸';
 const DIGITS = '零一二三四五六七八九';
 const CHINESE_NAME = /^[\u4e00-\u9fa5]{2,4}$/;
+const ROLE_NUMBER = /^(?:\d*|[甲乙丙丁戊己庚辛壬癸]|[零一二三四五六七八九十]+)$/;
 const NICKNAME = /^[阿小老]../; // 阿里巴
 
 /** Null for a text that is not one whole 【…】. */
@@ -64,6 +65,12 @@ export function deSurnameForm(name: string): string {
 }
 
 export const ANONYMOUS_NAME_FORM = '某某';
+
+/** 【原告】, 【原告2】, 【原告乙】 or 【原告二】 for the label 原告. */
+export function isRoleTokenOf(token: string, label: string): boolean {
+  const inner = innerTextOf(token);
+  return !!inner?.startsWith(label) && ROLE_NUMBER.test(inner.slice(label.length));
+}
 
 export function isPlainCodeTokenOrEmpty(token?: string | null): boolean {
   return !token || isOneOf(/^【(\D+)\d+】$/.exec(token)?.[1], Object.values(PSEUDONYM_TYPE_LABELS));

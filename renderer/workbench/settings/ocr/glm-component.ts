@@ -1,8 +1,7 @@
 // Installing and removing the optional engine. A store, since a download of gigabytes outlasts the open settings.
 import { defineStore } from 'pinia';
-import { computed, onScopeDispose, shallowRef } from 'vue';
-import type { OcrInstallAnswer } from '#bridge/contract/ocr-components.ts';
-import { pelno } from '#renderer/shell/back-end.ts';
+import { computed, shallowRef, watch } from 'vue';
+import type { OcrComponentView, OcrInstallAnswer } from '#bridge/contract/ocr-components.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { localPathOf } from '#renderer/workbench/documents/sources.ts';
 import { answerOf, reasonOf, useOcrEngineSettings } from './engine-settings.ts';
@@ -11,7 +10,6 @@ import { installPhaseText } from './engine-views.ts';
 const ID = 'glm-ocr';
 
 export const useGlmComponent = defineStore('ocr-glm-component', () => {
-  const { ocr } = pelno();
   const settings = useOcrEngineSettings();
   const confirm = useConfirmStore();
   const canInstallOnline = shallowRef(false);
@@ -20,18 +18,29 @@ export const useGlmComponent = defineStore('ocr-glm-component', () => {
   const phaseText = shallowRef('');
   const isInstalled = computed(() => !!settings.quality?.capabilities.glm.componentInstalled);
 
-  onScopeDispose(
-    ocr.onComponentProgress((progress) => {
-      if (progress.id === ID && running.value === 'download') phaseText.value = installPhaseText(progress);
-    }),
+  watch(
+    () => settings.ocr,
+    (ocr, _, onCleanup) =>
+      onCleanup(
+        ocr.onComponentProgress((progress) => {
+          if (progress.id === ID && running.value === 'download')
+            phaseText.value = installPhaseText(progress);
+        }),
+      ),
+    { immediate: true },
   );
 
-  async function list(): Promise<void> {
-    const answer = await answerOf(ocr.componentList());
-    if (answer.ok)
-      canInstallOnline.value = answer.components.some(
-        ({ id, installMode }) => id === ID && installMode === 'bootstrap',
-      );
+  function take(components: readonly OcrComponentView[]): void {
+    canInstallOnline.value = components.some(
+      ({ id, installMode }) => id === ID && installMode === 'bootstrap',
+    );
+  }
+
+  /** @param known Holds until the answer is there. */
+  async function list(known?: OcrComponentView): Promise<void> {
+    if (known) take([known]);
+    const answer = await answerOf(settings.ocr.componentList());
+    if (answer.ok) take(answer.components);
   }
 
   async function run(what: NonNullable<typeof running.value>, work: () => Promise<void>): Promise<void> {
@@ -55,7 +64,7 @@ export const useGlmComponent = defineStore('ocr-glm-component', () => {
     } else failure.value = answer.message || '未知原因';
   }
 
-  const download = () => run('download', () => install(ocr.componentDownload(ID)));
+  const download = () => run('download', () => install(settings.ocr.componentDownload(ID)));
 
   /** Nobody but the user can judge where a package comes from. */
   const agreesToPrograms = (packageName: string) =>
@@ -73,13 +82,13 @@ export const useGlmComponent = defineStore('ocr-glm-component', () => {
     run('import', async () => {
       if ((await agreesToPrograms(file.name)) !== true) return;
       const path = await localPathOf(file);
-      if (path) await install(ocr.componentImportOffline(path));
+      if (path) await install(settings.ocr.componentImportOffline(path));
       else settings.feedback = '未能获取所选离线包路径，请重新选择。';
     });
 
   const uninstall = () =>
     run('uninstall', async () => {
-      const answer = await answerOf(ocr.componentUninstall(ID));
+      const answer = await answerOf(settings.ocr.componentUninstall(ID));
       settings.feedback = answer.ok
         ? 'GLM-OCR 组件已卸载；质量档解析如指向该引擎将自动纠正回可用引擎。'
         : `卸载失败：${reasonOf(answer)}`;
@@ -87,7 +96,7 @@ export const useGlmComponent = defineStore('ocr-glm-component', () => {
     });
 
   async function cancel(): Promise<void> {
-    const answer = await answerOf(ocr.componentCancel(ID));
+    const answer = await answerOf(settings.ocr.componentCancel(ID));
     if (!answer.ok) settings.feedback = `取消失败：${reasonOf(answer)}`;
   }
 

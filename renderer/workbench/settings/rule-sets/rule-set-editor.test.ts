@@ -156,3 +156,18 @@ test.each([
     expect([useRulesetsStore().activeRuleSetId, useReviewRules().inForce?.id]).toEqual([null, left]);
   },
 );
+
+test('a rule set that becomes readable again is no longer named as unreadable', async () => {
+  const { rulesets } = await setUp();
+  const store = useRulesetsStore();
+  rulesets.list.mockResolvedValue(
+    ok({ items: [{ id: 'first', name: '新建黑白名单' } as never], activeRuleSetId: 'first' }),
+  );
+  const { get } = rulesets;
+  rulesets.get = () => Promise.reject(new Error('busy'));
+  await expect(store.refresh()).rejects.toThrow('busy');
+  expect([store.unreadableName, store.activeRuleSetSnapshot]).toEqual(['新建黑白名单', null]);
+  rulesets.get = get;
+  await store.refreshActiveSnapshot();
+  expect([store.unreadableName, store.activeRuleSetSnapshot?.id]).toEqual([null, 'first']);
+});
