@@ -160,6 +160,15 @@ test('a small code of many modules is found in a blurred photo', async () => {
   expect(await qrCodeDetector.detect(photo)).toMatchObject([{ format: 'QRCode' }]);
 });
 
+test('a caller may want only some of the codes', async () => {
+  const page = await drawSheet([
+    qrCode(CODE),
+    barcode({ x: 300, y: 700, width: 400, height: 90 }, 'Code128'),
+  ]);
+  expect(await qrCodeDetector.detect(page)).toHaveLength(2);
+  expect(await qrCodeDetector.detect(page, { maxNumberOfSymbols: 1 })).toMatchObject([{ format: 'QRCode' }]);
+});
+
 const FRAME: Draw = (context) => {
   context.lineWidth = 8;
   context.strokeRect(80, 80, 1080, 1500);

@@ -155,7 +155,11 @@ export class QrCodeDetector {
     return typeof findReader()?.reader.readBarcodes === 'function';
   }
 
-  async detect(image: Uint8Array): Promise<QrCodeBox[]> {
+  /** All codes, unless a caller outside the application wants only some. */
+  async detect(
+    image: Uint8Array,
+    { maxNumberOfSymbols }: { maxNumberOfSymbols?: number } = {},
+  ): Promise<QrCodeBox[]> {
     if (image.length === 0) return [];
     const reader = await startReader();
     const opened = await openOnWhite(image);
@@ -217,7 +221,7 @@ export class QrCodeDetector {
     // A photo with a code in its corner is no code.
     const holdsNone = (area: Rect) => !found.some((box) => holdsCentre(area, box));
     await lookCloser(areas.embedded, holdsNone, LARGEST_LOOK_AT_FRAMES);
-    return found;
+    return found.slice(0, maxNumberOfSymbols);
   }
 
   toMatches(

@@ -37,14 +37,15 @@ export function filterSealReviewByPrintCover<Box extends Rect>(
   );
 }
 
-function filterSealReviewByDarkRatio<Box extends Rect & { darkRatio?: number }>(
+/** The application applies all four together. Single ones are exported for callers outside it. */
+export function filterSealReviewByDarkRatio<Box extends Rect & { darkRatio?: number }>(
   boxes: readonly Box[],
   threshold = readFractionSetting('MORVEK_SEAL_REVIEW_DARK_MAX', 0.2),
 ): Filtered<Box> {
   return keep(boxes, ({ darkRatio = 0 }) => darkRatio < threshold);
 }
 
-function filterSealReviewByColorCeiling<Box extends Rect & { colorRatio?: number }>(
+export function filterSealReviewByColorCeiling<Box extends Rect & { colorRatio?: number }>(
   boxes: readonly Box[],
   threshold = readFractionSetting('MORVEK_SEAL_REVIEW_COLOR_CEIL', 0.58),
 ): Filtered<Box> {

@@ -11,6 +11,7 @@ import {
   type PdfTools,
   pdfText,
 } from '#tests/helpers/documents/pdf-fixtures.ts';
+import { PdfMaskRenderer } from './pdf-mask-renderer.ts';
 import { renderSecure, resolveExportDpi } from './secure-pdf-renderer.ts';
 
 /** In the page's own space. */
@@ -43,6 +44,8 @@ async function look(pdf: Uint8Array) {
   return { ...counts, size: [info.width, info.height] };
 }
 
+const WRITERS = { light: renderSecure, heavy: renderSecure, vector: PdfMaskRenderer.render };
+
 it.each([
   ['light', 0, 0, [500, 700]],
   ['light', 90, 0, [700, 500]],
@@ -51,6 +54,9 @@ it.each([
   ['light', 90, 270, [500, 700]],
   ['heavy', 0, 90, [700, 500]],
   ['heavy', 90, 270, [500, 700]],
+  ['vector', 0, 0, [500, 700]],
+  ['vector', 270, 90, [500, 700]],
+  ['vector', 180, 90, [700, 500]],
 ] as const)(
   'masks in a %s file sit right on a cropped page of rotation %i, turned by %i',
   async (kind, own, turn, size) => {
@@ -63,7 +69,7 @@ it.each([
       if (kind === 'heavy') tools.document.context.register(tools.document.context.stream('', heavy));
     });
     const options = { pageRotations: { 1: turn }, removeSourceWatermarks: kind === 'heavy' };
-    const seen = await look(await renderSecure(pdf, [onSecret], options));
+    const seen = await look(await WRITERS[kind](pdf, [onSecret], options));
     expect(seen).toMatchObject({ red: 0, size });
     expect(seen.blue).toBeGreaterThan(3400);
     expect(seen.black).toBeGreaterThan(3400);
@@ -78,6 +84,20 @@ it('writes the pseudonym on the mask, as large where the mask runs down the page
   expect(level.black).toBeLessThan(3400);
   const turned = await look(await renderSecure(pdf, masks, { pageRotations: { 1: 90 } }));
   expect(Math.abs(turned.black - level.black)).toBeLessThan(250);
+});
+
+it('masks a file that is locked against copying, as much of it as is asked for, or fails', async () => {
+  const document = await PDFDocument.load(await makePdf(drawPatches));
+  document.encrypt({ ownerPassword: 'owner', permissions: { copying: false } });
+  const locked = await document.save();
+  const whole = { bbox: { x: 0, y: 0, width: 600, height: 800 }, pseudonym: true };
+  const seen = await look(await PdfMaskRenderer.render(locked, [mask(whole)], { maskStyle: 'white' }));
+  expect(seen).toMatchObject({ red: 0, blue: 0 });
+  // The pseudonym, for the outline is grey.
+  expect(seen.black).toBeGreaterThan(100);
+  const elsewhere = PdfMaskRenderer.render(locked, [mask(onSecret.meta, 2)]);
+  await expect(elsewhere).rejects.toMatchObject({ code: 'PDF_MASK_GEOMETRY_REQUIRED' });
+  await expect(new PdfMaskRenderer().renderMasks([])).rejects.toThrow('请先调用loadPdf');
 });
 
 it('takes no text, metadata, attachment, note or deleted page along', async () => {

@@ -1,7 +1,11 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { applyMasksToImage, applyMasksToImageWithPseudonyms } from './image-masks.ts';
+import { renderMaskedImage } from './image-preview.ts';
 
 const SIDE = 200;
 const RED = [255, 0, 0];
@@ -50,3 +54,16 @@ it('answers no picture when a box is unusable or the task is cancelled', async (
   const cancelSignal = AbortSignal.abort();
   await expect(applyMasksToImage(red, [], { cancelSignal })).rejects.toMatchObject({ name: 'AbortError' });
 });
+
+it.each(['blur', 'mosaic'] as const)(
+  'a %s preview of a file wipes out the strokes in a box, and no others',
+  async (style) => {
+    const path = join(await temporaryFolder(), 'striped.png');
+    writeFileSync(path, red);
+    writeFileSync(path, await applyMasksToImage(path, [box(0, 20, SIDE, 2)]));
+    const preview = await renderMaskedImage(path, [match({ bbox: box(16, 16, 32, 16) })], style);
+    const [inside, outside] = await coloursAt(preview, [20, 20], [100, 20]);
+    expect(inside[0]).toBeGreaterThan(150);
+    expect(outside).toEqual(BLACK);
+  },
+);

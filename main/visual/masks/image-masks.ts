@@ -18,7 +18,7 @@ import {
   type FindOpenPlaces,
   type LabelledMask,
 } from './mask-drawing.ts';
-import { paintOnPicture } from './picture-canvas.ts';
+import { type PictureSource, paintOnPicture } from './picture-canvas.ts';
 
 export interface ImageMaskRegion extends PageBox {
   /** Of its match; only counted. */
@@ -63,7 +63,7 @@ export function withPseudonyms(
 
 /** Answers a PNG. */
 export function applyMasksToImage(
-  image: Uint8Array,
+  image: PictureSource,
   regions: readonly ImageMaskRegion[],
   options: ImageMaskOptions = {},
 ): Promise<Uint8Array> {
@@ -94,7 +94,7 @@ export function applyMasksToImage(
 
 /** Answers a PNG. */
 export function applyMasksToImageWithPseudonyms(
-  image: Uint8Array,
+  image: PictureSource,
   matches: readonly PIIMatch[],
   options: ImageMaskOptions = {},
 ): Promise<Uint8Array> {
@@ -115,7 +115,7 @@ export function applyMasksToImageWithPseudonyms(
 }
 
 async function render(
-  image: Uint8Array,
+  image: PictureSource,
   { cancelSignal }: ImageMaskOptions,
   paint: (context: SKRSContext2D, size: Size) => void,
 ): Promise<Uint8Array> {

@@ -82,16 +82,23 @@ export function drawLabelledMasks(
 ): void {
   for (const mask of masks) drawReviewMaskShape(context, mask, style);
   // After all masks, so that none covers the pseudonym of its neighbour.
-  for (const mask of withOneLabelEach(masks)) {
-    drawAlongMask(context, mask, (line) => {
-      const label = maskLabelOf(line, mask, scale);
-      if (!label) return;
-      const maxWidth = TEXT_WIDTH_SHARE * line.width;
-      drawCentredText(context, label.text, line, {
-        font: `700 ${label.size}px`,
-        colour: style.text,
-        maxWidth,
-      });
+  for (const mask of withOneLabelEach(masks)) drawMaskLabel(context, mask, style, scale);
+}
+
+export function drawMaskLabel(
+  context: SKRSContext2D,
+  mask: LabelledMask,
+  style: MaskStyle,
+  scale: number,
+): void {
+  drawAlongMask(context, mask, (line) => {
+    const label = maskLabelOf(line, mask, scale);
+    if (!label) return;
+    const maxWidth = TEXT_WIDTH_SHARE * line.width;
+    drawCentredText(context, label.text, line, {
+      font: `700 ${label.size}px`,
+      colour: style.text,
+      maxWidth,
     });
-  }
+  });
 }

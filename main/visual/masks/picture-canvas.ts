@@ -1,4 +1,5 @@
 // A picture's pixels on a canvas, and nothing else of its file: no EXIF, no thumbnail, no colour below transparency.
+import { readFile } from 'node:fs/promises';
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import type { Sharp } from 'sharp';
 import { createCanvas, getCanvasModule } from '#main/base/pictures/native-canvas.ts';
@@ -11,13 +12,17 @@ import type { Size } from '#shared/geometry/boxes.ts';
 const MAX_PIXELS = 120_000_000;
 const PROBE_SIZE = { width: 64, height: 64, fit: 'fill' } as const;
 
+/** Its bytes. Callers outside the application may name its path instead. */
+export type PictureSource = Uint8Array | string;
+
 export interface OpenPicture extends Size {
   /** Upright, as its size is. */
   image: Sharp;
 }
 
 /** Goes by the bytes, whatever the file is called, and refuses a huge picture before any pixel is decoded. */
-export async function openPicture(bytes: Uint8Array): Promise<OpenPicture> {
+export async function openPicture(source: PictureSource): Promise<OpenPicture> {
+  const bytes = typeof source === 'string' ? await readFile(source) : source;
   refuseHuge(readImageHeaderSize(bytes));
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
   const image = await openUprightImage(file).catch(refuseUnreadable);
@@ -41,10 +46,10 @@ function refuseHuge(size: Size | null): void {
 
 /** Answers the PNG of the picture after `paint` has worked on it. */
 export async function paintOnPicture(
-  bytes: Uint8Array,
+  source: PictureSource,
   paint: (context: SKRSContext2D, size: Size) => void | Promise<void>,
 ): Promise<Uint8Array> {
-  const { image, width, height } = await openPicture(bytes);
+  const { image, width, height } = await openPicture(source);
   const data = await image.toColourspace('srgb').ensureAlpha().raw().toBuffer();
   const canvas = createCanvas(width, height);
   try {

@@ -204,7 +204,8 @@ function boxOfPart(token: LayoutToken, { start, end }: TextSpan): Rect {
   return subBoxFromCharBoxes(token, start, end) ?? estimateSubBoxByCharWidth(token, start, end);
 }
 
-function subBoxFromCharBoxes(token: LocatableToken, start: number, end: number): Rect | undefined {
+/** Like the estimate below, exported for callers outside the application. */
+export function subBoxFromCharBoxes(token: LocatableToken, start: number, end: number): Rect | undefined {
   const charBoxes = token.charBoxes ?? [];
   const characters = collapseLayoutText(charBoxes.map(({ char }) => char ?? '').join(''));
   const target = compactLayoutText(token.text.slice(start, end));
@@ -226,7 +227,7 @@ function subBoxFromCharBoxes(token: LocatableToken, start: number, end: number):
 // Ideographs, their punctuation and full-width forms take the width of two letters.
 const WIDE = /[\u2e80-\u9fff\uf900-\ufaff\uff01-\uff60]/g;
 
-function estimateSubBoxByCharWidth(token: LocatableToken, start: number, end: number): Rect {
+export function estimateSubBoxByCharWidth(token: LocatableToken, start: number, end: number): Rect {
   const { x, y, width, height } = token.bbox;
   const weightOf = (text: string) => text.length + (text.match(WIDE)?.length ?? 0);
   const unit = width / (weightOf(token.text) || 1);
