@@ -47,6 +47,11 @@ test('the page reaches the web by no road, and each attempt is counted', async (
   expect(app.page.url()).toMatch(/^http:\/\/page\.localhost\/index\.html/);
 });
 
+test('the page offers its verdict on a failed export to whoever asks for it by name', async () => {
+  const kind = () => typeof (globalThis as { runUnifiedExportGate?: unknown }).runUnifiedExportGate;
+  await expect.poll(() => app.page.evaluate(kind)).toBe('function');
+});
+
 test('a file that the user drops on the page gives away where it lies', async () => {
   const file = join(folder, '起诉状 1.txt');
   writeFileSync(file, '原告');

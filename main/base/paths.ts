@@ -21,6 +21,10 @@ export function getWorkspacePath(): string {
   return join(getUserDataPath(), 'workspaces');
 }
 
+export function getSnapshotPath(): string {
+  return join(getUserDataPath(), 'learning_snapshots');
+}
+
 export function getFeedbackPath(): string {
   return join(getUserDataPath(), 'feedback');
 }

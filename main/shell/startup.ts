@@ -25,7 +25,7 @@ import { createSourceOcrServices } from '#main/service/sources/source-ocr-pages.
 import { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import { registerExcelIpc } from '#main/service/tables/table-channels.ts';
 import { cancelRequests, type RequestRegistry } from '#main/service/tasks/long-tasks.ts';
-import type { BackgroundTaskCanceller } from '#main/service/tasks/task-cancellation.ts';
+import { backgroundTaskCancellers, cancelBackgroundTasks } from '#main/service/tasks/task-cancellation.ts';
 import { createVisualServices } from '#main/visual/visual-services.ts';
 import { app } from '#platform/app.ts';
 import { showMessageBox } from '#platform/dialogs.ts';
@@ -117,8 +117,7 @@ async function startServices(ocr: OcrServices): Promise<void> {
   const sources = new SourceRegistry();
   const legacyOffice = new LegacyOfficeService();
   const requests: RequestRegistry = new Map();
-  const cancelBackgroundTasks: BackgroundTaskCanceller = (page, reason) =>
-    cancelRequests(requests, page, reason);
+  backgroundTaskCancellers.add((page, reason) => cancelRequests(requests, page, reason));
   let assistants: AiCollabEntry | undefined;
   // The step for review files brings the session to mark and the writes to wait for.
   const windowServices: MainWindowServices = {

@@ -21,6 +21,10 @@ function withoutWhiteSpace(text: string): CollapsedText {
   return { text: kept, places };
 }
 
+function spanAt({ places }: CollapsedText, first: number, length: number): TextSpan {
+  return { start: places[first], end: places[first + length - 1] + 1 };
+}
+
 /** The only place of a text; none when it stands in several. */
 export function locateIgnoringWhitespace(text: string, needle: string): TextSpan | null {
   const wanted = withoutWhiteSpace(needle).text;
@@ -28,6 +32,16 @@ export function locateIgnoringWhitespace(text: string, needle: string): TextSpan
   const collapsed = withoutWhiteSpace(text);
   const first = collapsed.text.indexOf(wanted);
   if (first < 0 || collapsed.text.indexOf(wanted, first + 1) >= 0) return null;
-  const { places } = collapsed;
-  return { start: places[first], end: places[first + wanted.length - 1] + 1 };
+  return spanAt(collapsed, first, wanted.length);
+}
+
+/** The first place of a text, as it is written if possible. */
+export function locateTextLoosely(text: string, needle: string): TextSpan | null {
+  const wanted = withoutWhiteSpace(needle).text;
+  if (!wanted) return null;
+  const exact = text.indexOf(needle);
+  if (exact >= 0) return { start: exact, end: exact + needle.length };
+  const collapsed = withoutWhiteSpace(text);
+  const first = collapsed.text.indexOf(wanted);
+  return first < 0 ? null : spanAt(collapsed, first, wanted.length);
 }

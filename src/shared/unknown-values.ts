@@ -42,3 +42,13 @@ export function isFiniteNumber(value: unknown): value is number {
 export function numberOf(value: unknown): number {
   return isFiniteNumber(value) ? value : 0;
 }
+
+/** The finite numbers of a list, of a typed array, or of the one that an object carries as `value`. */
+export function toNumberArray(value: unknown): number[] {
+  if (Array.isArray(value)) return value.map(Number).filter(Number.isFinite);
+  if (ArrayBuffer.isView(value) && !(value instanceof DataView)) {
+    return Array.from(value as unknown as ArrayLike<number | bigint>, Number).filter(Number.isFinite);
+  }
+  if (isObject(value) && 'value' in value) return toNumberArray(value.value);
+  return [];
+}

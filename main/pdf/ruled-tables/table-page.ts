@@ -3,7 +3,7 @@ import { centreYOf, isValidRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { median } from '#shared/numbers.ts';
 
-const TABLE_HEADER_KEYWORD_PATTERN =
+export const TABLE_HEADER_KEYWORD_PATTERN =
   /序号|合同金额|合同名称|联系电话|统一社会信用代码|注册资本|股东名称|股东姓名|认缴出资额|持股比例|出资方式|付款金额|报价清单|项目经验|资产总额|营业收入|资产净额|主要财务数据|资产负债表|利润表|现金流量表/;
 
 const MIN_BLOCKS = 8;

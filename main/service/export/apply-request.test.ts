@@ -4,9 +4,10 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { DesensitizationProgressEvent } from '#bridge/contract/detection.ts';
 import type { ApplyFailure, ApplySuccess, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
+import { exportPreflights } from '#main/base/export-hooks.ts';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import type { AppPage } from '#platform/types.ts';
@@ -347,6 +348,23 @@ it.each<[string, string, Partial<DesensitizationApplyRequest>, string]>([
   expect(answer).toMatchObject({ success: false, errorCode });
   expect((answer as { error: string }).error).toMatch(/[\u4e00-\u9fa5]/);
   expect(existsSync(outputDir)).toBe(false);
+});
+
+it.each<[string, string, Partial<DesensitizationApplyRequest>]>([
+  ['pdf', '合同.pdf', {}],
+  ['markdown', '合同.docx', { _exportAsMarkdown: true, reviewDocumentText: TEXT }],
+])('writes no %s against the word of a check, and passes on its reason', async (channel, fileName, copy) => {
+  const bytes = channel === 'pdf' ? await makePdf(() => undefined) : makeDocx({ body: [TEXT] });
+  const { sourceRef } = await register(fileName, bytes);
+  const matches = channel === 'pdf' ? [] : MATCHES;
+  exportPreflights.set(channel, () => ({ blocked: true, reason: '请先核对封面' }));
+  onTestFinished(() => exportPreflights.clear());
+  expect(await applyDocument(page, { sourceRef, matches, outputDir, ...copy }, state, roads)).toMatchObject({
+    success: false,
+    errorCode: 'EXPORT_PREFLIGHT_BLOCKED',
+    error: '请先核对封面',
+  });
+  expect(await readdir(join(outputDir, '已脱敏')).catch(() => [])).toEqual([]);
 });
 
 describe('exporting pages and pictures', () => {

@@ -65,6 +65,32 @@ describe('searching pages again', () => {
     expect(recorded()).toEqual(['seal 1 ok 0', 'seal 3 skipped 0', 'face 1 ok 1', 'face 3 ok 1']);
   });
 
+  it('replaces earlier findings only on pages that were searched to the end', async () => {
+    const stopped = new AbortController();
+    const candidate = (type: string, pageNumber: number, original: string) =>
+      ({ type, pageNumber, original, meta: { bbox: { x: 1, y: 1, width: 5, height: 5 } } }) as PIIMatch;
+    const candidates = [
+      candidate('qr_code', 1, 'another type'),
+      candidate('seal', 1, 'searched'),
+      candidate('seal', 2, 'another page'),
+      candidate('seal', 3, 'not reached'),
+    ];
+    detectors.seal.mockImplementation(async () => {
+      stopped.abort();
+      return [candidate('seal', 1, 'new')];
+    });
+    const types: VisualType[] = ['seal'];
+    const answer = await retryVisualCheck(checks, { ...retry, types, candidates, signal: stopped.signal });
+    expect(answer).toMatchObject({ newCandidateCount: 1, detectorCalls: 1 });
+    expect(answer.mergedMatches.map(({ original }) => original)).toEqual([
+      'another type',
+      'another page',
+      'not reached',
+      'new',
+    ]);
+    expect(recorded()).toEqual(['seal 1 ok 1', 'seal 3 skipped 0']);
+  });
+
   it('ends with the first detector that fails, and leaves open the pages whose findings it loses', async () => {
     detectors.face.mockRejectedValue(new Error('人脸检测不可用'));
     await expect(retryVisualCheck(checks, retry)).rejects.toThrow('人脸检测不可用');

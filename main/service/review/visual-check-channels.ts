@@ -18,6 +18,7 @@ import {
 } from '#main/pipelines/pictures/visual-marks.ts';
 import {
   isPageNumber,
+  matchTypeOf,
   recordVisualPageStatus,
   replaceVisualMatchesOnPages,
   VISUAL_CHECK_TYPES,
@@ -97,10 +98,13 @@ export interface VisualRetry {
   pages: number[];
   detectors: Record<VisualType, Detector>;
   render(pages: number[]): AsyncIterable<PdfPageImage>;
+  /** What earlier searches found, of any type. */
+  candidates?: readonly PIIMatch[];
+  signal?: AbortSignal;
 }
 
 export async function retryVisualCheck(checks: VisualCheckRegistry, retry: VisualRetry) {
-  const { docId, types, pages, detectors } = retry;
+  const { docId, types, pages, detectors, candidates = [], signal } = retry;
   const matrix = checks.liveVisualCheckMatrix(docId);
   if (!matrix) throw new VisualCheckTaskNotFoundError(docId);
   // A search that the user stopped before may run again now.
@@ -114,7 +118,7 @@ export async function retryVisualCheck(checks: VisualCheckRegistry, retry: Visua
       renderedPages.push(pageNumber);
       for (const type of types) {
         const record = (status: VisualPageStatus) => recordVisualPageStatus(matrix, type, pageNumber, status);
-        if (checks.visualCheckTypeSignal(docId, type)?.aborted) {
+        if (signal?.aborted || checks.visualCheckTypeSignal(docId, type)?.aborted) {
           record(TYPE_CANCELLED);
           continue;
         }
@@ -140,9 +144,14 @@ export async function retryVisualCheck(checks: VisualCheckRegistry, retry: Visua
     }
     throw error;
   }
-  const mergedMatches = [...found].flatMap(([type, fresh]) =>
-    replaceVisualMatchesOnPages([], fresh, { type, pages }),
-  );
+  const ofOtherTypes = candidates.filter((match) => !types.some((type) => match.type === matchTypeOf(type)));
+  const ofTypes = [...found].flatMap(([type, fresh]) => {
+    const earlier = candidates.filter((match) => match.type === matchTypeOf(type));
+    // Elsewhere the search missed what an earlier one may have found.
+    const searched = renderedPages.filter((page) => matrix.types[type]?.pages[page]?.status === 'ok');
+    return replaceVisualMatchesOnPages(earlier, fresh, { type, pages: searched });
+  });
+  const mergedMatches = [...ofOtherTypes, ...ofTypes];
   const newCandidateCount = [...found.values()].reduce((sum, { length }) => sum + length, 0);
   return { newCandidateCount, mergedMatches, detectorCalls, renderedPages };
 }

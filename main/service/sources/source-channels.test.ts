@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { zipSync } from 'fflate';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { ImportedFile, SourceRef } from '#bridge/contract/sources.ts';
@@ -11,6 +12,7 @@ import { COMPOUND_FILE_SIGNATURE } from '#main/office/reading/compound-file.ts';
 import { field, makeDocx, PICTURE, paragraph, picture } from '#tests/helpers/documents/docx-fixtures.ts';
 import {
   changedFiles,
+  readSource,
   readSourceForTask,
   registerSource,
   releaseSources,
@@ -232,4 +234,21 @@ describe('recognised pages', () => {
     await releaseSources([second.id], services);
     expect(pages.stats().files).toBe(0);
   });
+});
+
+it('tells a reference that holds no more from a file that can not be read', async () => {
+  const read = async (openReadStream: () => Readable) => {
+    const { sourceRef } = await services.registry.registerProvider({
+      ...{ fileName: '合同.md', size: 5 },
+      provider: { openReadStream },
+    });
+    return readSource(sourceRef, services);
+  };
+  expect(await read(() => Readable.from([Buffer.from('cut')]))).toMatchObject({
+    errorCode: 'SOURCE_REF_EXPIRED',
+  });
+  const broken = () => {
+    throw new Error('磁盘无响应');
+  };
+  expect(await read(broken)).toMatchObject({ errorCode: 'READ_SOURCE_FAILED', error: '磁盘无响应' });
 });

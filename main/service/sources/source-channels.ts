@@ -246,7 +246,7 @@ export async function readSourceForTask(
   return source;
 }
 
-async function readSource(
+export async function readSource(
   sourceRef: SourceRef,
   services: SourceServices,
 ): Promise<RequestAnswer<'desensitization:read-source'>> {
@@ -254,7 +254,8 @@ async function readSource(
     const { fileName, buffer } = await readSourceForTask({ sourceRef }, services);
     return { success: true, fileName, data: buffer };
   } catch (error) {
-    return failure(error, '读取 sourceRef 失败', 'READ_SOURCE_FAILED');
+    const isReference = /sourceref/i.test(messageOf(error));
+    return failure(error, '读取 sourceRef 失败', isReference ? 'SOURCE_REF_EXPIRED' : 'READ_SOURCE_FAILED');
   }
 }
 

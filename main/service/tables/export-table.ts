@@ -18,6 +18,7 @@ import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import { excelSourceFormat } from '#shared/tables/table-format.ts';
 import type { SheetNameMarks, TableBook, TableOutputFormat } from '#shared/tables/workbook.ts';
 import { isOneOf, isRecord, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
+import { exportChannels } from '../export/export-channels.ts';
 import { assertFolderStays } from '../export/output/output-file.ts';
 import { outputReceipts } from '../export/output/output-receipts.ts';
 import { assertReviewedPseudonymPlan } from '../export/pseudonym-plan.ts';
@@ -107,15 +108,16 @@ export async function exportTable(
         marksOnResults = [],
         cellLinks = new Map(),
         ...output
-      } = await table.writeOutput(
-        temporary,
+      } = await exportChannels.excel({
+        pkg: table,
+        filePath: temporary,
         entities,
         format,
         consent,
-        request.csvUtf8 === true,
+        csvUtf8: request.csvUtf8,
         task,
-        request.sheetNameMarks,
-      );
+        sheetNameMarks: request.sheetNameMarks,
+      });
       throwIfAborted(task.signal, CANCELLED);
       const receipt = request.recordReceipt
         ? await outputReceipts.prepareFile(temporary, sourcePath)

@@ -71,7 +71,7 @@ export interface TableHandle {
     format: TableOutputFormat,
     consent: boolean,
     csvUtf8: boolean,
-    task: TableTask,
+    task?: TableTask,
     sheetNameMarks?: SheetNameMarks,
   ): Promise<TableOutputResult>;
   writeRestore(
@@ -100,7 +100,7 @@ export function handleInMemory(table: TablePackage): TableHandle {
     validateOutput: (entities, format, consent, task) =>
       validateTableOutput(table, entities, format, consent, task.signal),
     writeOutput: (path, entities, format, consent, csvUtf8, task, sheetNameMarks) =>
-      writeTableOutput(table, path, entities, format, consent, csvUtf8, task.signal, sheetNameMarks),
+      writeTableOutput(table, path, entities, format, consent, csvUtf8, task?.signal, sheetNameMarks),
     writeRestore: (path, mappings, options) => writeRestoredTable(table, path, mappings, options),
     sourceStream: () => Readable.from(table.sourceChunks()),
     // It has neither a worker nor files.

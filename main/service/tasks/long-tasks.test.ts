@@ -1,8 +1,9 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { TaskPowerLeases } from '#main/base/task-power-leases.ts';
 import type { AppPage } from '#platform/types.ts';
 import { updateRuntimeRules } from '../detection/runtime-rules.ts';
 import { cancelRequest, cancelRequests, LongTaskRunner, type RunningRequest } from './long-tasks.ts';
+import { backgroundTaskCancellers, cancelBackgroundTasks } from './task-cancellation.ts';
 
 const fakePage = () => {
   const sent: unknown[] = [];
@@ -84,6 +85,17 @@ describe('cancelling', () => {
     expect(cancelRequests(requests, page, '窗口已关闭，已取消后台处理')).toBe(2);
     expect(requests.get('a')!.controller.signal.reason.message).toBe('窗口已关闭，已取消后台处理');
     expect(cancelRequests(requests, undefined)).toBe(1);
+  });
+
+  it('reaches whoever works in the background, though one of them fails', () => {
+    const failing = () => {
+      throw new Error('gone');
+    };
+    const cancellers = [vi.fn(() => 2), failing, vi.fn(() => 1)];
+    for (const canceller of cancellers) backgroundTaskCancellers.add(canceller);
+    expect(cancelBackgroundTasks(undefined)).toBe(3);
+    expect(cancellers[2]).toHaveBeenCalledWith(undefined, '渲染进程已退出');
+    backgroundTaskCancellers.clear();
   });
 });
 

@@ -8,6 +8,21 @@ import { codeOf } from '#shared/errors.ts';
 /** Aborts the running tasks of a page, or of every page, and answers how many it reached. */
 export type BackgroundTaskCanceller = (page: AppPage | undefined, reason: string) => number;
 
+/** Whoever works for a page in the background adds itself, or its tasks outlive the window. */
+export const backgroundTaskCancellers = new Set<BackgroundTaskCanceller>();
+
+export function cancelBackgroundTasks(page: AppPage | undefined, reason = '渲染进程已退出'): number {
+  let canceled = 0;
+  for (const cancel of backgroundTaskCancellers) {
+    try {
+      canceled += cancel(page, reason);
+    } catch {
+      // The others have to be told too, and the window still closes.
+    }
+  }
+  return canceled;
+}
+
 export const createTaskCancelledError = createAbortError;
 
 /** A declined save is one too. */

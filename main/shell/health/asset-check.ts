@@ -57,7 +57,7 @@ export interface AssetCheckResult {
 
 type Verdict = Pick<AssetResult, 'status' | 'detail' | 'sizeBytes'>;
 
-async function loadPackagedAssetManifest(path: string): Promise<PackagedAssetManifest> {
+export async function loadPackagedAssetManifest(path: string): Promise<PackagedAssetManifest> {
   const manifest: unknown = JSON.parse(await readFile(path, 'utf8'));
   if (!isRecord(manifest)) {
     throw new Error(`清单不是 JSON 对象: ${path}`);

@@ -59,6 +59,12 @@ test('a second look replaces its own type on its own pages, each mark once', () 
     pages: [2],
   });
   expect(merged).toEqual([...others, fresh[0]]);
+
+  const drawn = (match: PIIMatch, size: number) =>
+    ({ ...match, meta: { ...match.meta, ocrImageWidth: size, ocrImageHeight: size } }) as PIIMatch;
+  const earlier = [drawn(mark('face', 1, 50), 1000)];
+  const elsewhere = drawn(mark('face', 1, 50), 100);
+  expect(replaceVisualMatchesOnPages(earlier, [elsewhere], { type: 'face', pages: [] })).toHaveLength(2);
 });
 
 test('the seal check is complete only with all its pages, switched on and not paused', () => {

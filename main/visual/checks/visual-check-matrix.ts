@@ -33,8 +33,13 @@ export function recordVisualPageStatus(
 
 function boxOf({ meta, bbox }: PIIMatch): Rect | undefined {
   const box = meta?.bbox ?? bbox;
-  return box && [box.x, box.y, box.width, box.height].every(Number.isFinite) ? box : undefined;
+  if (!box || ![box.x, box.y, box.width, box.height].every(Number.isFinite)) return undefined;
+  // An earlier search may have drawn the page in another size.
+  const [across, down] = [meta?.ocrImageWidth || 1, meta?.ocrImageHeight || 1];
+  return { x: box.x / across, y: box.y / down, width: box.width / across, height: box.height / down };
 }
+
+export const matchTypeOf = (type: VisualType): string => (type === 'qr' ? 'qr_code' : type);
 
 export function replaceVisualMatchesOnPages(
   previous: readonly PIIMatch[],
@@ -42,7 +47,7 @@ export function replaceVisualMatchesOnPages(
   { type, pages }: { type: VisualType; pages: readonly number[] },
 ): PIIMatch[] {
   const replaced = new Set(pages.filter(isPageNumber));
-  const matchType = type === 'qr' ? 'qr_code' : type;
+  const matchType = matchTypeOf(type);
   const others = previous.filter((match) => match.type !== matchType || !replaced.has(match.pageNumber ?? 0));
   const keptBoxes = new Map<string, (Rect | undefined)[]>();
   return [...others, ...fresh].filter((match) => {

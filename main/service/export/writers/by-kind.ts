@@ -1,8 +1,9 @@
 import type { ServiceParts } from '#main/service/service-state.ts';
+import { exportChannels } from '../export-channels.ts';
 import { logMarkdownSource, logWordExport } from '../export-logs.ts';
 import { checkLegacyTarget, prepareDocx, prepareDocxAsMarkdown, prepareLegacyOffice } from './docx.ts';
 import { prepareImage, prepareImageAsMarkdown } from './image.ts';
-import { markdownCopyWriter, unplacedReport } from './markdown-export.ts';
+import { type MarkdownExport, markdownCopyWriter, unplacedReport } from './markdown-export.ts';
 import { prepareMarkdownSource } from './markdown-source.ts';
 import { preparePdf, preparePdfAsDocx, preparePdfAsMarkdown, type ReadPdfText } from './pdf.ts';
 import { checkTarget, type ExportKind, type ExportWriter } from './task.ts';
@@ -12,12 +13,13 @@ const nothing = () => undefined;
 export function writersByKind({
   legacyOffice,
   engines,
-  markdownExport,
+  markdownExport: worker,
 }: ServiceParts): Record<ExportKind, ExportWriter> {
   const readText: ReadPdfText = async (bytes, fileName, { onProgress, ...options }) => {
     const engine = await engines.forTask();
     return engine.processPdf({ bytes, fileName, onProgress, options });
   };
+  const markdownExport: MarkdownExport = { export: (request) => exportChannels.markdown(request, worker) };
   return {
     docx: {
       extension: '.docx',

@@ -28,6 +28,7 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError, codeOf, messageOf } from '#shared/errors.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
+import { isPreflightBlock } from '../export-channels.ts';
 import { classifyMarkdownExportFailures, logMarkdownCopy } from '../export-logs.ts';
 import { assertReviewCurrent, hasReviewToCheck, regionEvidenceOf } from '../export-prechecks.ts';
 import { maskTextCopy } from './confirmed-texts.ts';
@@ -91,6 +92,7 @@ export function markdownCopyWriter(
       return prepared;
     },
     failureReport(failure) {
+      if (isPreflightBlock(failure)) return undefined;
       // It names the disk, of which no writer knows.
       if (isDataFolderCode(codeOf(failure))) return markdownFailedReport('MD-E105', messageOf(failure));
       return failure.markdownReport ?? markdownFailureReport([]);
@@ -265,7 +267,7 @@ async function answerOf(
 }
 
 function answerOfFailedWriter(error: unknown): MarkdownExportResult {
-  if (isCancellationError(error)) throw error;
+  if (isCancellationError(error) || isPreflightBlock(error)) throw error;
   return {
     success: false,
     report: markdownFailureReport([]),

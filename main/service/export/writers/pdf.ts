@@ -4,7 +4,7 @@
 import { selectRichestCanonicalDocument } from '#main/canonical/sidecar/canonical-merge.ts';
 import type { MarkdownSourceKind } from '#main/markdown/copy/records/export-request.ts';
 import { boxesOnPage } from '#main/pdf/export/masked-page.ts';
-import { renderSecure } from '#main/pdf/export/secure-pdf-renderer.ts';
+import type { SecurePdfRenderOptions } from '#main/pdf/export/secure-pdf-renderer.ts';
 import type { DocumentResult } from '#main/pipelines/document-results.ts';
 import type { PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
@@ -18,6 +18,7 @@ import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts'
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { textOf } from '#shared/unknown-values.ts';
 import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
+import { exportChannels, isPreflightBlock } from '../export-channels.ts';
 import { assertAllEntitiesLocated, assertPdfTextAnchors, regionEvidenceOf } from '../export-prechecks.ts';
 import { applyFailureCode } from '../failure-code.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
@@ -175,7 +176,7 @@ async function renderSecurePdf(
 ): Promise<Uint8Array> {
   const { request, fileName, source, signal } = task;
   try {
-    const pdf = await renderSecure(source.buffer, matches, {
+    const options: SecurePdfRenderOptions = {
       dpi: 150,
       adaptiveDpi: true,
       ...(request.pdfType && { pdfType: request.pdfType }),
@@ -186,7 +187,8 @@ async function renderSecurePdf(
       findOpen,
       onProgress: (progress) => task.report({ ...progress, fileName }),
       cancelSignal: signal,
-    });
+    };
+    const pdf = await exportChannels.pdf({ buffer: source.buffer, matches, options });
     throwIfAborted(signal);
     task.report({
       fileName,
@@ -198,7 +200,7 @@ async function renderSecurePdf(
     return pdf;
   } catch (error) {
     throwIfAborted(signal);
-    if (isCancellationError(error)) throw error;
+    if (isCancellationError(error) || isPreflightBlock(error)) throw error;
     const reason = error instanceof Error && error.message ? `原因：${error.message}` : '';
     throw codedError(
       applyFailureCode(error, 'PDF_RENDER_FAILED'),
