@@ -80,6 +80,8 @@ test('the toolbar labels as many tools as fit, says why one is greyed, and takes
         ...{ goTo: tell, refuse: tell },
       },
       checks: { blockedBy: {}, run: none },
+      // Nothing can be set, as in a PDF.
+      elements: { state: { headerFooter: false, watermark: false }, blockedBy: {} },
       adding: { typeText: none, drawRect: none, drawCircle: none, drawBatch: none },
     };
     return window.stage.setPageProps({ tools });
@@ -87,8 +89,12 @@ test('the toolbar labels as many tools as fit, says why one is greyed, and takes
   await show();
   await page.setViewport({ width: 1400, height: 700 });
   await page.waitForSelector('[data-key="search"].label-on');
+  await page.click('[data-key="fixed-elements"].label-on');
+  await page.waitForSelector('[role=group][aria-label=元素删除]');
   await page.setViewport({ width: 620, height: 700 });
   await page.waitForSelector('[data-key="search"]:not(.label-on)');
+  await page.waitForSelector('[data-key="fixed-elements"]', { hidden: true });
+  await page.waitForSelector('[role=group][aria-label=元素删除]', { hidden: true });
   expect(await count(page, '[data-key="rect"].label-on')).toBe(1);
   expect(await page.$eval('.tools', (tools) => tools.scrollWidth - tools.clientWidth)).toBe(0);
 

@@ -421,6 +421,29 @@ it('corrects a misread name in all pictures, whose made-up offsets are no confli
   );
 });
 
+it('masks a region of a repeated picture only where no mark on that picture hides it yet', async () => {
+  const review = open();
+  const copies = [0, 1].map((imageDomIndex) => ({ imageDomId: `${imageDomIndex}`, imageDomIndex }));
+  review.pane.surface.value = { copiesOfPicture: () => copies } as never;
+  async function masksCopies(width: number, imagePath = 'a.png'): Promise<number> {
+    const before = review.masked().length;
+    const bbox = { x: 10, y: 10, width, height: 20 };
+    const size = { imageWidth: 100, imageHeight: 100 };
+    review.corrections.openForRegion({ ...copies[0], ...size, imagePath, bbox, displayRatioBbox: bbox });
+    review.corrections.setType('seal');
+    const adding = review.corrections.addRepeatedImageRegions();
+    if (useConfirmStore().active) useConfirmStore().confirm();
+    await adding;
+    expect(review.corrections.form.value).toBeNull();
+    return review.masked().length - before;
+  }
+  expect([await masksCopies(40), await masksCopies(40), await masksCopies(30)]).toEqual([2, 0, 0]);
+  expect(review.pane.notice.value).toContain('均已遮盖');
+  expect([await masksCopies(50), await masksCopies(40, 'b.png')]).toEqual([2, 2]);
+  review.remove('印章');
+  expect(await masksCopies(40)).toBe(2);
+});
+
 describe('the end of a review', () => {
   it('waits for the detection, and for a word about conflicts', async () => {
     const review = open({

@@ -12,7 +12,7 @@ const LABEL_PRIORITY = [
   'remove',
   'rotate',
   'search',
-  // All that it does is to say why nothing can be removed.
+  // All that it does is to say why nothing can be removed, so it is shown only when there is room for its label too.
   'fixed-elements',
 ];
 const COMPACT_BELOW = 600;

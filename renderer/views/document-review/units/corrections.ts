@@ -17,6 +17,7 @@ import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { entityTypeLabel, normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import { messageOf } from '#shared/errors.ts';
+import { regionRectContains } from '#shared/pdf/region-amount-rules.ts';
 import {
   manualPictureFinding,
   nextDocxManualRegionMarker,
@@ -228,11 +229,23 @@ export function useCorrections(
     continued = { correctedText, targetType, directRegion };
   }
 
+  /** A mark belongs to the stored picture, and so lies on every copy of it. */
+  const isMasked = ({ imagePath, bbox }: DrawnPictureRegion) =>
+    findings.masked.value.some(
+      ({ meta }) =>
+        meta.imagePath === imagePath && !!meta.imageBbox && regionRectContains(meta.imageBbox, bbox),
+    );
+
   /** The drawn box on every copy of its picture. */
   const addRepeatedImageRegions = () =>
     whileLoading(async (current) => {
       const region = drawn;
       if (!region) return;
+      if (isMasked(region)) {
+        close();
+        pane.notice.value = '相同图片的这一区域均已遮盖，无需重复添加';
+        return;
+      }
       const content = contentOf(current);
       const added = findingsAt(
         copies.value.map((copy) => ({ ...region, ...copy })),
