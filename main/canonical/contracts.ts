@@ -246,6 +246,9 @@ function sharesUnitId(document: { units: { unitId: string }[] }): boolean {
   return ids.size !== document.units.length;
 }
 
+/** For callers outside the application. */
+export const ContractVersionSchema = createRecordSchema<string>(contractVersion);
+
 export const SourceDocumentSchema = createRecordSchema<SourceDocument>(
   record(
     {

@@ -42,7 +42,7 @@ const REGIONS: Record<string, { role: UnitRole; path: string[] } | undefined> = 
 
 const CONFLICTING_REGIONS = new Set(['header', 'footer', 'comment']);
 
-function docxSidecarToSourceDocument(input: DocxAdapterInput): DocxSourceDocument {
+export function docxSidecarToSourceDocument(input: DocxAdapterInput): DocxSourceDocument {
   const { sidecar, fileName, fileHash, ocrProviderId, diagnostics } = input;
   const usedIds = new Set<string>();
   return {

@@ -49,7 +49,7 @@ export interface NormalizationDualRunReport {
 const MAX_SAMPLES = 50;
 
 /** Why normalisation dropped the raw characters [start, end). */
-function classifyNormalizationGap(text: string, start: number, end: number): NormalizationCategory {
+export function classifyNormalizationGap(text: string, start: number, end: number): NormalizationCategory {
   if (start <= 0 || end >= text.length) return 'r5-boundary-trim';
   const gap = text.slice(start, end);
   if (/^[\r\n]+$/.test(gap)) return 'r4-newline';

@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { TextRecognitionCore } from './recognition-core.ts';
+import { expect, test, vi } from 'vitest';
+import { type LanguageAdapter, TextRecognitionCore } from './recognition-core.ts';
 import { StrategyRouter } from './routing/document-type-router.ts';
 
 test('a cancelled request ends before it is read, or right after', async () => {
@@ -20,4 +20,19 @@ test('a cancelled request ends before it is read, or right after', async () => {
   const controller = new AbortController();
   const late = coreWith(() => controller.abort()).recognize({ ...request, cancelSignal: controller.signal });
   await expect(late).rejects.toMatchObject(cancelled);
+});
+
+test('an adapter has the text read in another script, and the findings answered in its own', async () => {
+  const language: LanguageAdapter = {
+    normalize: () => ({ text: '张三诉', isTraditional: true }),
+    restore: (matches, rawText) => matches.map((match) => ({ ...match, original: rawText })),
+  };
+  const process = (text: string) => [
+    { type: 'other', original: text, position: { start: 0, end: text.length }, confidence: 1, meta: {} },
+  ];
+  const read = vi.fn(process);
+  const router = new StrategyRouter({ default: { name: 'default', process: read } });
+  const request = { text: '張三訴', fileName: 'a.txt' };
+  const { matches } = await new TextRecognitionCore(router, language).recognize(request);
+  expect([read.mock.lastCall?.[0], matches[0].original]).toEqual(['张三诉', '張三訴']);
 });

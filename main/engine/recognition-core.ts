@@ -19,26 +19,48 @@ export interface RecognitionRequest {
 export interface RecognitionResult {
   strategy: DetectionStrategy;
   detection: DocumentTypeDetection;
+  /** With positions in the text as it was given. */
   matches: PIIMatch[];
 }
+
+/**
+ * Brings a text into the script of the rules, and the findings back to the text as it was. For callers outside the
+ * application: its own strategies read both scripts.
+ */
+export interface LanguageAdapter {
+  normalize(text: string): { text: string; isTraditional: boolean };
+  restore(matches: PIIMatch[], rawText: string): PIIMatch[];
+}
+
+const UNCHANGED: LanguageAdapter = {
+  normalize: (text) => ({ text, isTraditional: false }),
+  restore: (matches) => matches,
+};
 
 /** The first step of every reading of a whole text: it chooses the strategy and runs it. */
 export class TextRecognitionCore {
   private readonly router: StrategyRouter;
+  private readonly language: LanguageAdapter;
 
-  constructor(router: StrategyRouter) {
+  constructor(router: StrategyRouter, language = UNCHANGED) {
     this.router = router;
+    this.language = language;
   }
 
   async recognize(request: RecognitionRequest): Promise<RecognitionResult> {
-    const { text, fileName, overrideDocType, isTable, cancelSignal, onProgress } = request;
+    const { text: rawText, fileName, overrideDocType, isTable, cancelSignal, onProgress } = request;
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
-    const { strategy, detection } = this.router.selectStrategy(text, fileName, overrideDocType);
+    const { strategy, detection } = this.router.selectStrategy(rawText, fileName, overrideDocType);
+    const { text, isTraditional } = this.language.normalize(rawText);
     const context = { isTable, cancelSignal, onNerProgress: onProgress };
     const matches = strategy.processAsync
       ? await strategy.processAsync(text, context)
       : strategy.process(text, context);
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
-    return { strategy, detection, matches };
+    return {
+      strategy,
+      detection,
+      matches: isTraditional ? this.language.restore(matches, rawText) : matches,
+    };
   }
 }

@@ -20,6 +20,10 @@ describe('the packaged lists', () => {
       false,
       false,
     ]);
+    expect([lists.isPartyListBlacklisted('董事会'), lists.isPartyListBlacklisted('另查')]).toEqual([
+      true,
+      false,
+    ]);
   });
 
   test('the strict question also looks into the text, but not into the list of the model', () => {

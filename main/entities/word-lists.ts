@@ -8,6 +8,8 @@ const NAME_FILE = 'name_blacklist.yaml';
 const NER_FILE = 'ner_fp_blacklist.yaml';
 const ORG_FILE = 'org_name_blacklist.yaml';
 
+const PARTY_LIST_CATEGORY = 'partylist_blacklist';
+
 /** Institutions named in general by announcements and charters; in a litigation they may well name a party. */
 const NON_LITIGATION_CATEGORIES = [
   'announcement_generic_orgs_round3',
@@ -59,18 +61,21 @@ export class BlacklistManager {
   readonly nerFpBlacklist: ReadonlySet<string>;
   readonly orgNameBlacklist: ReadonlySet<string>;
   readonly orgNameNonLitigationBlacklist: ReadonlySet<string>;
+  readonly partyListBlacklist: ReadonlySet<string>;
   readonly combinedNameBlacklist: ReadonlySet<string>;
   /** List words that spoil every text in which they occur. */
   private readonly noiseWords: readonly string[];
 
   private constructor() {
+    const names = readWordFile(NAME_FILE);
     const organisations = readWordFile(ORG_FILE);
     const isNonLitigation = (category: string) => NON_LITIGATION_CATEGORIES.includes(category);
 
-    this.nameBlacklist = wordsOf(readWordFile(NAME_FILE));
+    this.nameBlacklist = wordsOf(names);
     this.nerFpBlacklist = wordsOf(readWordFile(NER_FILE));
     this.orgNameBlacklist = wordsOf(organisations, (category) => !isNonLitigation(category));
     this.orgNameNonLitigationBlacklist = wordsOf(organisations, isNonLitigation);
+    this.partyListBlacklist = wordsOf(names, (category) => category === PARTY_LIST_CATEGORY);
     this.combinedNameBlacklist = new Set([...this.nameBlacklist, ...this.nerFpBlacklist]);
     this.noiseWords = [...this.nameBlacklist].filter(
       (word) => word.length >= 2 && SEMANTIC_NOISE_PATTERN.test(word),
@@ -109,6 +114,11 @@ export class BlacklistManager {
 
   isOrgBlacklistedNonLitigationOnly(text: string): boolean {
     return this.orgNameNonLitigationBlacklist.has(toSimplified(text));
+  }
+
+  /** For callers outside the application. */
+  isPartyListBlacklisted(text: string): boolean {
+    return this.partyListBlacklist.has(toSimplified(text));
   }
 
   isBlacklisted(text: string): boolean {

@@ -5,6 +5,7 @@ import type { NerClient, NerSpan } from '#main/engine/ner/protocol.ts';
 import { DetectionResultCache, lookupOcrPagesForBuffer } from '#main/ocr/pages/detection-result-cache.ts';
 import { runDocxTask } from '#main/office/docx-thread.ts';
 import { DocxCompatibilityError } from '#main/office/reading/docx-error.ts';
+import type { DocumentType } from '#shared/document-type.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import { drawChinese, makePdf } from '#tests/helpers/documents/pdf-fixtures.ts';
@@ -68,6 +69,23 @@ describe('a text', () => {
     const { matches } = await new DesensitizationEngine(null).processTextInput(JUDGMENT, '判决书.txt');
     expect(matches.map(({ type }) => type)).toContain('id_card');
     expect(matches.every(({ meta }) => meta.coordinateSpace === undefined)).toBe(true);
+  });
+
+  test('follows the mode of the moment, and needs no model before its rules do', async () => {
+    const init = vi.fn(async () => true);
+    setNerService({ ...modelThatKnows({}), init });
+    const engine = new DesensitizationEngine(null);
+    const sourcesOf = async (overrideDocType: DocumentType) => {
+      const request = { text: '签发人：李明，电话13812345678', fileName: '', overrideDocType };
+      const { matches } = await engine.textRecognitionCore.recognize(request);
+      return matches.map(({ meta }) => meta.source);
+    };
+    expect(init).not.toHaveBeenCalled();
+    expect(await sourcesOf('official_letter')).not.toContain('official-signer');
+    vi.stubEnv('NER_DIRECT', '0');
+    expect(await sourcesOf('official_letter')).toContain('official-signer');
+    vi.stubEnv('NER_DIRECT', '1');
+    expect(await sourcesOf('official_letter')).not.toContain('official-signer');
   });
 
   test('is given up when the task is cancelled, before and while the model reads', async () => {

@@ -1,11 +1,13 @@
 import type { SealCheckResult, SealProgress } from '#bridge/contract/detection.ts';
+import { lazily } from '#main/base/lazily.ts';
 import { sha256 } from '#main/base/sha256.ts';
-import { chosenDetectionMode } from '#main/engine/detection-mode.ts';
+import { chosenDetectionMode, type DetectionMode } from '#main/engine/detection-mode.ts';
 import { ModelOrRules } from '#main/engine/model-or-rules.ts';
 import { assertNamesSearched, type NameSearch } from '#main/engine/name-search.ts';
 import { TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
 import { ruleModeStrategies } from '#main/engine/rule-mode/rule-mode.ts';
+import { StrategyByMode } from '#main/engine/strategies/strategy-by-mode.ts';
 import {
   TextCorePipeline,
   type TextDetectionOptions,
@@ -25,6 +27,7 @@ import type { OcrPage } from '#shared/ocr-page.ts';
 import type { DocxOptions, ImageOptions, PdfTask } from './document-options.ts';
 import type { DocxResult, ImageResult, PdfResult } from './document-results.ts';
 import type { EngineServices } from './engine-services.ts';
+import { ScannedPdfPipeline } from './pdf/old-road/scanned/scanned-pdf-pipeline.ts';
 import { recognizePdfPages } from './pdf/page-recognition.ts';
 import { processPdf } from './pdf/pdf-entry.ts';
 import { recheckSeals, type SealRecheck } from './pdf/seal-recheck.ts';
@@ -33,6 +36,13 @@ import { restoreCompletedSealPages } from './pictures/visual-marks.ts';
 import type { PipelinePageCallback } from './pipeline-events.ts';
 import { detectRouteOnly, type RouteAnswer } from './route-detection.ts';
 import { DocxPipeline } from './word/docx-pipeline.ts';
+
+/** For callers outside the application. Detection doesn't read them. */
+export interface PseudonymizationOptions {
+  enabled: boolean;
+  nameMode: string;
+  seedScope: string;
+}
 
 type VisualSwitch =
   'faceDetectionEnabled' | 'sealDetectionEnabled' | 'qrCodeDetectionEnabled' | 'signatureDetectionEnabled';
@@ -53,9 +63,13 @@ const DOCUMENT_THRESHOLD = 0.5;
  * switches) and wires the roads that do the work.
  */
 export class DesensitizationEngine {
-  readonly detectionMode = chosenDetectionMode();
   readonly router: StrategyRouter;
   readonly textRecognitionCore: TextRecognitionCore;
+  readonly pseudoOptions: PseudonymizationOptions = {
+    enabled: false,
+    nameMode: 'none',
+    seedScope: 'per-batch',
+  };
 
   // What to look for in pictures.
   faceDetectionEnabled = true;
@@ -81,8 +95,12 @@ export class DesensitizationEngine {
     this.#image = createImagePipeline(this, services);
     // With the name model every type of document is read alike.
     const alike = new ModelOrRules(this.nameSearch);
-    const { legal, letter, general } =
-      this.detectionMode === 'rules' ? ruleModeStrategies() : { legal: alike, letter: alike, general: alike };
+    // Made when they are needed, since one of them starts the model. That takes a while, so rule mode begins at once.
+    const rules = lazily(ruleModeStrategies);
+    if (this.detectionMode === 'rules') rules();
+    const legal = new StrategyByMode(alike, () => rules().legal);
+    const letter = new StrategyByMode(alike, () => rules().letter);
+    const general = new StrategyByMode(alike, () => rules().general);
     const strategies = {
       judgment: legal,
       complaint: legal,
@@ -93,6 +111,10 @@ export class DesensitizationEngine {
     };
     this.router = new StrategyRouter(strategies, { docThreshold: DOCUMENT_THRESHOLD });
     this.textRecognitionCore = new TextRecognitionCore(this.router);
+  }
+
+  get detectionMode(): DetectionMode {
+    return chosenDetectionMode();
   }
 
   whenReady(): Promise<void> {
@@ -149,7 +171,20 @@ export class DesensitizationEngine {
     return result;
   }
 
+  /** Reads the chosen pages as pictures, whatever text they have. For callers outside the application. */
   async processPdfWithForcedOcr(
+    bytes: Uint8Array,
+    fileName?: string,
+    onPageProcessed?: PipelinePageCallback,
+    pageNumbers?: number[],
+  ): Promise<PdfResult> {
+    const options = { mode: 'detect-only', onPageProcessed, pageNumbers, skipBlankPageHeuristic: true };
+    const pipeline = new ScannedPdfPipeline(this, this.#pdfServices());
+    return this.#withNames(pipeline.processScannedPdf(bytes, fileName, undefined, options));
+  }
+
+  /** Recognises the pages without a search for findings. */
+  async recognizePdfPages(
     bytes: Uint8Array,
     pageNumbers: number[],
     onPageProcessed: PipelinePageCallback,
@@ -203,6 +238,10 @@ export class DesensitizationEngine {
 
   applyWorkspaceForceSkip(matches: PIIMatch[]): PIIMatch[] {
     return this.#runtimeRules.dropForceSkipped(matches);
+  }
+
+  setPseudonymizationOptions(options: Partial<PseudonymizationOptions>): void {
+    Object.assign(this.pseudoOptions, options);
   }
 
   /** Reports carry it. The engine has no pattern rules of its own, so it is the hash of an empty list. */

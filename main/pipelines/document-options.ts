@@ -39,6 +39,8 @@ export interface PdfOptions extends DocumentOptions {
   earlierPictures?: ReadPicture[];
   manualPageRotations?: Record<number, number>;
   onPageProcessed?: PipelinePageCallback;
+  /** Pages that look blank are recognised too. */
+  skipBlankPageHeuristic?: boolean;
   pdfDocumentTotalPages?: number;
 }
 

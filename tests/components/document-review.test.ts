@@ -6,6 +6,7 @@ import { MarkdownSourceWriter } from '#main/markdown/markdown-source-writer.ts';
 import { readDocxContents } from '#main/office/reading/docx-contents.ts';
 import { assembleScannedText } from '#main/office/reading/scanned-text.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { RenderDiagnostics } from '#renderer/review/screen/render-diagnostics.ts';
 import type {
   DocumentReviewHandle,
   MarkdownReviewDraft,
@@ -116,9 +117,18 @@ describe('the review screen', () => {
     const { page } = review;
     await expect.poll(() => marks(page)).toContain('128,000元');
     expect(await review.emitted('review-state-change')).toEqual([]);
+    const signatures = [await call(page, 'getReviewStateSignature')];
+    signatures.push(await call(page, 'getReviewStateSignature'));
 
     await page.locator('.highlight::-p-text(13800138000)').click({ button: 'right' });
     await press(page, '删除此处');
+    signatures.push(await call(page, 'getReviewStateSignature'));
+    expect(signatures.map((signature) => signatures.indexOf(signature))).toEqual([0, 0, 2]);
+    const { source, diagnostics } = (await call(page, 'getRenderDiagnostics')) as RenderDiagnostics;
+    expect([source, diagnostics.map(({ renderedTextLength }) => renderedTextLength)]).toEqual([
+      'docx-preview',
+      diagnostics.map(({ signature }) => signature.split('|')[1].length),
+    ]);
     await drag(page, '王小明');
     await page.keyboard.press('n');
     await press(page, '补录');

@@ -190,3 +190,52 @@ test('a page that fails says so and can be tried again; a broken file says so to
   await showAgain();
   await expect.poll(words).toContain('PDF 预览失败：文件已损坏或不是有效的 PDF。人工审查结果未清除。');
 });
+
+test('the review tells callers what it has drawn, and its log nothing of the document', async () => {
+  const box = { x: 50, y: 50, width: 40, height: 20 };
+  const {
+    page,
+    setProps,
+    hide,
+    show: showAgain,
+  } = await mount('views/pdf-review/PdfReviewContainer.vue', {
+    props: {
+      fileName: '张三.pdf',
+      pdfBuffer: await makePdf(...Array.from({ length: 2 }, () => () => {})),
+      detectedEntities: [finding('a', box), finding('b', box, 2), { ...finding('c', box), deleted: true }],
+    },
+  });
+  await page.waitForSelector('[data-page="2"] .entity-bbox');
+  const told = await page.$eval('.review-frame', (root) => {
+    type Handle = Record<string, () => unknown>;
+    type Root = Element & { __vueParentComponent: { parent: { exposed: Handle } } };
+    const handle = (root as Root).__vueParentComponent.parent.exposed;
+    const names = ['getTotalPages', 'getConflictCount', 'isPseudonymPreviewCurrent', 'getRenderDiagnostics'];
+    return names.map((name) => handle[name]());
+  });
+  const drawn = { renderedSegmentCount: 1, hasRenderedHighlight: true };
+  expect(told).toMatchObject([
+    ...[2, 0, true],
+    {
+      source: 'pdf-overlay',
+      diagnostics: [
+        { entityId: 'a', ...drawn, renderedPages: [1] },
+        { entityId: 'b', ...drawn, renderedPages: [2] },
+      ],
+    },
+  ]);
+
+  const log = () => page.evaluate(() => localStorage.getItem('PDF_REVIEW_LOGS')!.split('\n'));
+  expect((await log()).map((line) => line.replace(/^\S+Z: /, ''))).toEqual([
+    '[PDF-INIT] start getDocument',
+    expect.stringMatching(/^\[PDF-INIT\] document loaded, pdfjs=[\d.]+$/),
+    '[PDF-MOUNT] init success',
+  ]);
+  await hide();
+  await page.evaluate(() => localStorage.setItem('PDF_REVIEW_LOGS', 'old\n'.repeat(200)));
+  await setProps({ pdfBuffer: new Uint8Array([1, 2, 3]) });
+  await showAgain();
+  await page.waitForSelector('::-p-text(PDF 预览失败)');
+  const lines = await log();
+  expect([lines.length, lines.at(-1)]).toEqual([100, expect.stringContaining('[PDF-MOUNT] init failed: ')]);
+});

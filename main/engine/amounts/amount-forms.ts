@@ -50,6 +50,11 @@ export const ENGLISH_SUM = new RegExp(
   'gi',
 );
 
+const AMOUNT_DIGIT = /[0-9０-９¥￥零一二三四五六七八九十壹贰叁肆伍陆柒捌玖拾佰仟萬億]/;
+
+/** Whether a text may hold a sum at all. For callers outside the application. */
+export const hasAmountDigits = (text: string): boolean => AMOUNT_DIGIT.test(text);
+
 const CAPITAL_NUMERAL = new RegExp(`[${CAPITAL}]`);
 const ANY_DIGIT = new RegExp(`[${CAPITAL}${PLAIN}\\d]`);
 const PLAIN_SUM = new RegExp(`[${PLAIN}十拾][${NUMERALS}两几]*[十百千万亿佰仟萬億]|元.*[角分]`);

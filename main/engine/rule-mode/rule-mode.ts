@@ -37,7 +37,7 @@ export function withoutSentences(matches: PIIMatch[]): PIIMatch[] {
 export const recomposeNames: Stage = (matches, { text, documentType }) => {
   if (documentType === 'other') return matches;
   try {
-    return [...matches, ...FragmentRecomposer(text, matches)];
+    return [...matches, ...FragmentRecomposer(text, matches, { enabled: true })];
   } catch {
     // It only adds to what was found: a text is worth more without it than no result at all.
     return matches;

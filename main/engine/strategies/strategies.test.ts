@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { NerProgressUpdate } from '../ner/ner-direct.ts';
 import { setNerService } from '../ner/ner-service.ts';
@@ -10,7 +10,10 @@ import { BaseStrategy, type StrategyContext } from './base-strategy.ts';
 import { ContractStrategy } from './contract-strategy.ts';
 import { LegalDocumentStrategy } from './legal-document-strategy.ts';
 
-afterEach(() => setNerService(undefined));
+afterEach(() => {
+  setNerService(undefined);
+  vi.unstubAllEnvs();
+});
 
 /** Knows these words and nothing else. */
 function useModel(words: [NerSpan['type'], string, number?][], { ready = true } = {}) {
@@ -160,6 +163,8 @@ test('without the model a text fails, unless the rules are to do without it', as
   const letter = '签发人：李明，电话13812345678';
   await expect(new BaseStrategy().processAsync(letter)).rejects.toThrow('NER 直出初始化失败');
   expect(originals(await new OfficialLetterStrategy().processAsync(letter))).toEqual(['李明', '13812345678']);
+  vi.stubEnv('NER_DIRECT', '0');
+  expect(originals(await new LegalDocumentStrategy().processAsync(letter))).toEqual(['李明', '13812345678']);
 });
 
 test.each([

@@ -59,7 +59,7 @@ test('learned words leave the file when they expire, the words of the user do no
   const memories = [own, { ...memory, id: '2', pattern: '乙', source: 'feedback' }];
   writeFileSync(file(), JSON.stringify({ memories }));
   const store = open();
-  expect(store.getDictionaryEntries()).toEqual([own]);
+  expect([store.getDictionaryEntries(), store.getAllMemories()]).toEqual([[own], [own]]);
   store.save();
   expect(stored().memories).toEqual([own]);
 });

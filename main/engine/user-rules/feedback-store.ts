@@ -59,8 +59,11 @@ export interface MemoryRecord {
   entity_type: string;
   pattern: string;
   source?: string;
+  source_feedback_ids?: string[];
+  occurrence_count?: number;
   confidence?: number;
   created_at?: string;
+  updated_at?: string;
   expires_at?: string;
 }
 
@@ -153,6 +156,11 @@ export class FeedbackStore {
     this.#audit('add_feedback', `Added ${inputs.length} feedback records (batch)`);
     this.save();
     return inputs.length;
+  }
+
+  /** What is still valid, for callers outside the application. */
+  getAllMemories(): MemoryRecord[] {
+    return [...this.#memories.values()].filter(isValid);
   }
 
   getDictionaryEntries(): MemoryRecord[] {

@@ -79,7 +79,7 @@ function findStandaloneIds(text: string, add: Add): void {
 export function enhanceWithTransferReceiptRules(
   text: string,
   matches: PIIMatch[],
-  { hint }: { hint?: 'screenshot' } = {},
+  { hint }: { hint?: string } = {},
 ): PIIMatch[] {
   if (!isTransferReceipt(text, hint)) return matches;
   const found = [...matches];

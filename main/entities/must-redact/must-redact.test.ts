@@ -798,6 +798,9 @@ describe('applyMustRedact', () => {
       ['wechat_id', 'zhang_san'],
       ['name_cn', '张三'],
     ]);
+    const receipt = '支付记录付款方abcde12张三收款方';
+    const counts = [{}, { hint: 'screenshot' }].map((options) => applyMustRedact(receipt, options).length);
+    expect(counts).toEqual([0, 2]);
   });
 });
 

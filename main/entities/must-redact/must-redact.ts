@@ -203,7 +203,7 @@ export function* mustRedactWork(text: string, options: MustRedactOptions): LongW
   const read = (joined: string) => findInJoinedLines(joined, options);
   const complete = yield* supplementAcrossLines(text, inLines, read, options);
   const cleaned = cleanAddresses(text, complete);
-  const found = dedupeMustRedactMatches(text, enhanceWithTransferReceiptRules(text, cleaned));
+  const found = dedupeMustRedactMatches(text, enhanceWithTransferReceiptRules(text, cleaned, options));
   const companies = new Findings(text.length, options.pageNumber);
   findFileNameCompanies(text, companies, options);
   return [...found, ...companies.list()];

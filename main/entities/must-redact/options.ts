@@ -10,4 +10,7 @@ export interface StructuredTextOptions {
   isTraditional?: boolean;
 }
 
-export type MustRedactOptions = StructuredTextOptions;
+export interface MustRedactOptions extends StructuredTextOptions {
+  /** Of the document, from callers outside the application: a "screenshot" needs less to count as a transfer receipt. */
+  hint?: string;
+}

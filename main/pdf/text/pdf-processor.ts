@@ -1,6 +1,6 @@
 // Finds personal data and amounts in the text layer of a PDF, by rules alone and in this process. For callers outside the
 // application, which reads its documents in main/pipelines/pdf/. People and organisations want the name model and aren't
-// found here. The boxes are estimates: where a line has one font, a character or two may stick out.
+// found here, except in rule mode. The boxes are estimates: where a line has one font, a character or two may stick out.
 import { lazily } from '#main/base/lazily.ts';
 import { turnTaker } from '#main/base/long-work.ts';
 import { buildPdfPageMappingIndex, findPdfPageIndexForOffset } from '#main/canonical/pdf/page-offsets.ts';

@@ -38,17 +38,17 @@ async function classifySample(document: PdfDocument, sampleRatio: number): Promi
   return determineType(textPages, sample.length - textPages, numPages, sample.length);
 }
 
-function calculateSampleSize(pageCount: number, ratio: number): number {
+export function calculateSampleSize(pageCount: number, ratio: number): number {
   return Math.min(pageCount, clamp(Math.ceil(pageCount * ratio), MIN_SAMPLE, MAX_SAMPLE));
 }
 
-function selectSamplePages(pageCount: number, sampleSize: number): number[] {
+export function selectSamplePages(pageCount: number, sampleSize: number): number[] {
   const length = Math.min(pageCount, sampleSize);
   return Array.from({ length }, (_, index) => Math.floor((index * pageCount) / length) + 1);
 }
 
 /** A page that can't be read counts as a scan, so that it is recognised from its picture. */
-async function hasTextContent(document: PdfDocument, pageNumber: number): Promise<boolean> {
+export async function hasTextContent(document: PdfDocument, pageNumber: number): Promise<boolean> {
   try {
     const { items } = await (await document.getPage(pageNumber)).getTextContent();
     const text = items.map((item) => ('str' in item ? item.str : '')).join('');
@@ -58,7 +58,7 @@ async function hasTextContent(document: PdfDocument, pageNumber: number): Promis
   }
 }
 
-function determineType(
+export function determineType(
   textPages: number,
   scannedPages: number,
   totalPages: number,

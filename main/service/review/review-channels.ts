@@ -25,7 +25,7 @@ export function registerReviewChannels(
     async recognizePdf(bytes, pageNumbers, onPage) {
       const engine = await engines.forTask();
       // Where it fails, an earlier run may know the pages still.
-      await engine.processPdfWithForcedOcr(bytes, pageNumbers, onPage).catch(() => undefined);
+      await engine.recognizePdfPages(bytes, pageNumbers, onPage).catch(() => undefined);
       return engine.lookupOcrPagesForBuffer(bytes);
     },
   });

@@ -9,6 +9,7 @@ import type { PdfWatermarkRecord } from '#shared/pdf/watermark-record.ts';
 import type { MaskStyle, PseudonymTypeAction } from '#shared/profiles/desensitization-profile.ts';
 import type { PseudonymEntry } from '../model/pseudonyms/pseudonym-entry.ts';
 import type { IncomingEntity, ReviewEntity } from '../model/review-entity.ts';
+import type { RenderDiagnostics } from '../screen/render-diagnostics.ts';
 import type { ReviewViewEvents, ReviewViewProps, TypedText } from '../screen/view-contract.ts';
 
 export type PdfType = 'text' | 'scanned' | 'hybrid';
@@ -130,6 +131,13 @@ export interface PageReviewHandle {
   focusFirstUnlocatedEntity(): boolean;
   openProjectAuditSearch(text: string): void;
   showProjectMissedCandidate(candidate: TypedText): Promise<boolean>;
+
+  // For callers outside the application.
+  getRenderDiagnostics(): RenderDiagnostics;
+  /** Whether the user has seen the pseudonyms as they would leave now. */
+  isPseudonymPreviewCurrent(): boolean;
+  /** Of those that are still open. */
+  getConflictCount(): number;
 }
 
 export interface PdfReviewHandle extends PageReviewHandle {
@@ -137,4 +145,6 @@ export interface PdfReviewHandle extends PageReviewHandle {
   markRotationRedetectComplete(rotations: PageRotations): void;
   /** The pages stay turned and wait for another decision; their findings are untouched. */
   markRotationRedetectFailed(): void;
+  /** 0 until the file is loaded. For callers outside the application. */
+  getTotalPages(): number;
 }

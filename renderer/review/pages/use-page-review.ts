@@ -6,12 +6,13 @@ import { holdsFindings } from '../components/recognition/recognition-status.ts';
 import type { ReviewEntity } from '../model/review-entity.ts';
 import { editingBlockedBy, type ReviewSituation, TURNED_PAGES_FIRST } from '../screen/blocked-by.ts';
 import { useNotice } from '../screen/notice.ts';
+import { renderDiagnosticsOf } from '../screen/render-diagnostics.ts';
 import type { FindingsList } from '../screen/sidebar-contract.ts';
 import { useStepRecorder, useUndo } from '../screen/undo.ts';
 import type { TypedText } from '../screen/view-contract.ts';
 import type { PageReviewEmit, PageReviewProps } from './page-review-contract.ts';
 import { usePageSearch } from './search/use-page-search.ts';
-import type { AdjustTarget } from './surface-contract.ts';
+import { type AdjustTarget, BOX_SELECTOR } from './surface-contract.ts';
 import type { AmountSource } from './tools/amounts/region-amounts.ts';
 import { usePageTools } from './tools/use-page-tools.ts';
 import { usePageCompletion } from './units/completion.ts';
@@ -198,6 +199,15 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     focusFirstUnlocatedEntity,
     openProjectAuditSearch: (text: string) => searchFor(text, 'out'),
     showProjectMissedCandidate,
+    getRenderDiagnostics: () =>
+      renderDiagnosticsOf(
+        'pdf-overlay',
+        findings.entities.value,
+        pane.surface.value?.scrollElement(),
+        BOX_SELECTOR,
+      ),
+    isPseudonymPreviewCurrent: masking.pseudonyms.isPseudonymPreviewCurrent,
+    getConflictCount: () => findings.conflicts.value.length,
   };
 
   return {

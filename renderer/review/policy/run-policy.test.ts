@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { codedError } from '#shared/errors.ts';
 import { fileKindOf } from '#shared/file-kinds.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import {
   countLowConfidenceEntities,
   hasRestorableEntities,
@@ -8,6 +9,7 @@ import {
   runWithVisualFallback,
 } from './delivery-checks.ts';
 import { migrateEntitySelection } from './entity-selection.ts';
+import { buildExportOptionsFromProfile } from './options-from-profile.ts';
 import {
   decideOcrBackendHold,
   largePagesNote,
@@ -24,6 +26,30 @@ test.each([
   const selection = new Set<string>();
   migrateEntitySelection(selection, Date.parse(savedAt));
   expect([...selection]).toEqual(gained);
+});
+
+test('the options of an export follow from the profile', () => {
+  const profile = {
+    docx: { defaultMode: 'full_star', exportMarkdown: true },
+    pdf: { defaultMode: 'default_pseudonym', maskStyle: 'white', exportPdfAsDocx: true },
+    batch: {
+      docxDefaultMode: 'selective_pseudonym',
+      pseudonymTableNameTemplates: { singleDocument: '{fileName}的表' },
+    },
+  } as DesensitizationProfileV1;
+  expect(buildExportOptionsFromProfile(profile, 'docx', '$&合同.final.docx')).toMatchObject({
+    ...{ mode: 'full_star', fullMask: true, pseudonym: false, exportMarkdown: true },
+    pseudonymTableName: '$&合同.final的表',
+  });
+  expect(buildExportOptionsFromProfile(profile, 'docx', '', true)).toMatchObject({
+    ...{ fullMask: false, pseudonym: true, pseudonymTableName: '文档的表' },
+    materialDefault: { source: 'profile.batch', mode: 'selective_pseudonym' },
+  });
+  const ofPdf = [false, true].map((isBatch) => buildExportOptionsFromProfile(profile, 'pdf', 'a', isBatch));
+  expect(ofPdf).toMatchObject([
+    { redact: true, redactPseudo: true, maskStyle: 'white', exportDocx: true, exportMarkdown: false },
+    { exportDocx: false },
+  ]);
 });
 
 test('kinds of file', () => {

@@ -3,6 +3,7 @@
 import type { DocxImageOcrState } from '#renderer/review/components/sidebar/image-ocr-rows.ts';
 import type { PseudonymEntry } from '#renderer/review/model/pseudonyms/pseudonym-entry.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import type { RenderDiagnostics } from '#renderer/review/screen/render-diagnostics.ts';
 import type {
   Finding,
   ReviewViewEvents,
@@ -123,4 +124,11 @@ export interface DocumentReviewHandle {
   showProjectMissedCandidate(candidate: TypedText & { key?: string }): boolean;
   focusMarkdownReviewTargets(targets: readonly { entityId?: string }[]): Promise<boolean>;
   openProjectAuditSearch(text: string): void;
+
+  // For callers outside the application.
+  /** Changes with whatever a draft holds. */
+  getReviewStateSignature(): string;
+  getRenderDiagnostics(): RenderDiagnostics;
+  /** Whether the user has seen the pseudonyms as they would leave now. */
+  isPseudonymPreviewCurrent(): boolean;
 }

@@ -6,8 +6,10 @@ import { useManualEntityAdd } from '#renderer/review/model/units/manual-entity-a
 import { editingBlockedBy, pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
 import { useFeedback } from '#renderer/review/screen/feedback.ts';
 import { useNotice } from '#renderer/review/screen/notice.ts';
+import { renderDiagnosticsOf } from '#renderer/review/screen/render-diagnostics.ts';
 import { useStepRecorder, useUndo } from '#renderer/review/screen/undo.ts';
 import type { DocumentReviewHandle, DocumentReviewProps, ReviewEmit } from './review-contract.ts';
+import { MARK_SELECTOR } from './surface-contract.ts';
 import { useAudit } from './units/audit.ts';
 import { useBatchAdd } from './units/batch-add.ts';
 import { useCompletion } from './units/completion.ts';
@@ -90,6 +92,15 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
     focusMarkdownReviewTargets: navigation.focusMarkdownReviewTargets,
     showProjectMissedCandidate: selectionAdd.showProjectMissedCandidate,
     openProjectAuditSearch: (text) => navigation.searchFor(text, 'out'),
+    getReviewStateSignature: drafts.getReviewStateSignature,
+    getRenderDiagnostics: () =>
+      renderDiagnosticsOf(
+        pane.showsDocx.value ? 'docx-preview' : 'plain-text',
+        findings.entities.value,
+        pane.surface.value?.scrollElement(),
+        MARK_SELECTOR,
+      ),
+    isPseudonymPreviewCurrent: masking.pseudonyms.isPseudonymPreviewCurrent,
   };
 
   return {

@@ -480,6 +480,7 @@ describe('a batch', () => {
 
   test('goes on after a failure and after a changed document, and keeps the review', async () => {
     const { page, items, exporting } = start(['a.docx', 'b.docx', 'c.docx']);
+    items[2].detectSessionId = 'session';
     await exporting.requestExport();
     const done = Promise.all([exporting.runBatchExport(), exporting.runBatchExport()]);
     const first = await page.next(APPLY);
@@ -488,7 +489,10 @@ describe('a batch', () => {
     (await page.next(APPLY)).answer(written());
     await done;
 
-    expect(page.calls(APPLY).map(({ fileName }) => fileName)).toEqual(['a.docx', 'c.docx']);
+    expect(page.calls(APPLY)).toMatchObject([
+      { fileName: 'a.docx', emptyIntersectionContext: { route: 'batch', session: 'restored' } },
+      { fileName: 'c.docx', emptyIntersectionContext: { route: 'batch', session: 'fresh_import' } },
+    ]);
     expect(headline()?.title).toBe('批量导出结束，2 项未完成');
     const { result } = useExportResult();
     expect(result?.failedItems.map((failure) => failureTextOf(result, failure))).toEqual([

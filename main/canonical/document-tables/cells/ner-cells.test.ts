@@ -16,8 +16,13 @@ test('a row is read as a sentence, and what the model finds goes back to its cel
     ['姓名', '张三', '电话', '13800138000'],
     ['公司名称', '某某科技有限公司（"乙方"）', '联系人', '董事'],
   ]);
-  const matches = await detect(cells);
+  const progress: number[][] = [];
+  const matches = await detect(cells, { onProgress: (done, total) => progress.push([done, total]) });
   expect(readings[0]).toBe('表格第1项，第1行：姓名：张三；电话：13800138000；');
+  expect(progress).toEqual([
+    [1, 2],
+    [2, 2],
+  ]);
   const common = {
     source: 'table_context_ner_docx',
     region: 'table',

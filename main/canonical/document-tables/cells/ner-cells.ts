@@ -28,6 +28,8 @@ export const NER_CELL_TYPES: ReadonlySet<string> = new Set(['name_cn', 'org_name
 const READERS = 2;
 
 export interface NerCellOptions {
+  /** Told after each reading of the model. For callers outside the application, whose cancellation ends the search. */
+  onProgress?: (done: number, total: number) => void;
   /** Cells that need no reading of their own. */
   confirmedSemanticCellKeys?: ReadonlySet<string>;
 }
@@ -37,7 +39,7 @@ export async function detectNerTableCellEntities(
   cells: readonly TableCell[],
   sourceKind: string,
   labels: LabelReader,
-  { confirmedSemanticCellKeys = new Set() }: NerCellOptions = {},
+  { onProgress, confirmedSemanticCellKeys = new Set() }: NerCellOptions = {},
 ): Promise<PIIMatch[]> {
   const model = await getSharedNerService();
   if (!model) {
@@ -50,7 +52,7 @@ export async function detectNerTableCellEntities(
   };
   const grids = tableGrids(cells);
   const contexts = readRowContexts(grids, labels, confirmedSemanticCellKeys);
-  for (const [index, reading] of (await readAll(model, contexts)).entries()) {
+  for (const [index, reading] of (await readAll(model, contexts, onProgress)).entries()) {
     for (const entity of reading.entities) {
       const found = matchInRow(contexts[index], entity, reading.version, sourceKind);
       if (found) add(found.key, found.match);
@@ -64,14 +66,20 @@ export async function detectNerTableCellEntities(
 }
 
 /** Two readers keep the model busy. The first failure stops both. */
-async function readAll(model: NerClient, contexts: readonly RowContext[]): Promise<NerPrediction[]> {
+async function readAll(
+  model: NerClient,
+  contexts: readonly RowContext[],
+  onProgress: NerCellOptions['onProgress'],
+): Promise<NerPrediction[]> {
   const readings: NerPrediction[] = [];
   let next = 0;
+  let done = 0;
   const read = async () => {
     try {
       while (next < contexts.length) {
         const index = next++;
         readings[index] = await model.predict(contexts[index].text);
+        onProgress?.(++done, contexts.length);
       }
     } catch (error) {
       next = contexts.length;

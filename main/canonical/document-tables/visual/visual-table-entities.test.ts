@@ -1,18 +1,22 @@
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { joinTokens, layoutToken, tableTokens } from '#tests/helpers/documents/layout-tokens.ts';
 import { newNameSearch, useNameModel, useNoNameModel } from '#tests/helpers/documents/tables.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
-import { detectVisualTableEntities, VisualTableSearch } from './visual-table-entities.ts';
+import {
+  detectVisualTableEntities,
+  type VisualTableDetectionOptions,
+  VisualTableSearch,
+} from './visual-table-entities.ts';
 
 const COLUMNS = [50, 200, 400, 560];
 
 beforeEach(useNoNameModel);
 
-function detect(tokens: readonly LayoutToken[]) {
+function detect(tokens: readonly LayoutToken[], options?: VisualTableDetectionOptions) {
   const joined = joinTokens(tokens);
-  return detectVisualTableEntities(joined.tokens, joined.fullText, 'pdf_native', newNameSearch());
+  return detectVisualTableEntities(joined.tokens, joined.fullText, 'pdf_native', newNameSearch(), options);
 }
 
 const inShort = (matches: readonly PIIMatch[]) =>
@@ -140,6 +144,54 @@ it('finds on each page what the others say about it', async () => {
     throw new Error('cancelled');
   };
   await expect(tables.finish(joined.fullText, cancelled)).rejects.toThrow('cancelled');
+});
+
+it('searches the wanted pages only, with what the others say about them', async () => {
+  const header = ['股东名称', '出资金额', '比例'];
+  const rows = (name: string) => [
+    [`${name}甲投资中心`, '1,000.00', '50%'],
+    [`${name}乙投资中心`, '1,000.00', '50%'],
+  ];
+  const tokens = [
+    ...tableTokens(COLUMNS, [header, ...rows('东')], { pageNumber: 2 }),
+    ...tableTokens(COLUMNS, rows('西'), { pageNumber: 3 }),
+  ];
+  const { matches, amountExclusions, cells } = await detect(tokens, { targetPageNumbers: new Set([3]) });
+  expect(new Set([...matches, ...amountExclusions].map(({ pageNumber }) => pageNumber))).toEqual(
+    new Set([3]),
+  );
+  expect(matches.filter(({ type }) => type === 'org_name')).toHaveLength(2);
+  expect(cells.at(-1)!.inheritedColumnLabel).toBe('比例');
+  const elsewhere = await detect(tokens, { targetPageNumbers: new Set([9]) });
+  expect(elsewhere).toMatchObject({ matches: [], amountExclusions: [] });
+  expect(elsewhere.cells).toHaveLength(cells.length);
+});
+
+it('hands out the tables one by one and stops when the caller does', async () => {
+  const tokens = [1, 2, 3].flatMap((pageNumber) => tableTokens(COLUMNS, SHAREHOLDERS, { pageNumber }));
+  const onProgress = vi.fn();
+  const onTableProcessed = vi.fn();
+  const all = await detect(tokens, { onTableProcessed, onProgress });
+  expect(
+    onTableProcessed.mock.calls.map(([table, ...counts]) => [
+      table.regions.length,
+      table.cells.length,
+      table.matches.length,
+      ...counts,
+    ]),
+  ).toEqual([
+    [3, 12, 6, 1, 3],
+    [3, 12, 6, 2, 3],
+    [3, 12, 6, 3, 3],
+  ]);
+  expect(onProgress).toHaveBeenCalledWith(2, 3);
+  expect(all).toEqual(await detect(tokens));
+
+  const stop = vi.fn(() => {
+    throw new Error('cancelled');
+  });
+  await expect(detect(tokens, { onTableProcessed: stop })).rejects.toThrow('cancelled');
+  expect(stop).toHaveBeenCalledTimes(1);
 });
 
 it('keeps the box of a match without a place in the text', async () => {

@@ -27,7 +27,7 @@ import {
   type PageBefore,
   registrationColumnKind,
 } from './visual-table-context.ts';
-import type { VisualTableCell } from './visual-table-records.ts';
+import type { VisualTableCell, VisualTableRegion } from './visual-table-records.ts';
 import { reconstructVisualTables } from './visual-tables.ts';
 
 export interface VisualTableResult {
@@ -37,7 +37,25 @@ export interface VisualTableResult {
   amountExclusions: PIIMatch[];
 }
 
+/** For callers outside the application. */
+export interface VisualTableDetectionOptions {
+  /** Without any, all pages are searched. The other pages still tell how their tables go on. */
+  targetPageNumbers?: ReadonlySet<number>;
+  /** Counts the pages, or the tables where these are searched one by one; during each also its readings by the model. */
+  onProgress?: (done: number, total: number, readingsDone?: number, readings?: number) => void;
+  /** Has the tables searched one by one, and is waited for after each. */
+  onTableProcessed?: (table: ProcessedTable, done: number, total: number) => Promise<void> | void;
+}
+
+export interface ProcessedTable extends VisualTableResult {
+  /** All tables, not only this one. */
+  regions: VisualTableRegion[];
+}
+
+type PageResult = Pick<VisualTableResult, 'matches' | 'amountExclusions'>;
+
 interface SearchedPage {
+  pageNumber: number;
   tokens: readonly LayoutToken[];
   cells: readonly VisualTableCell[];
   /** As the cells alone show it. */
@@ -59,45 +77,99 @@ export class VisualTableSearch {
 
   /** To be called in the order of the pages, without having to wait for the page before. */
   async add(pageNumber: number, tokens: readonly LayoutToken[]): Promise<void> {
+    const { page } = this.#read(pageNumber, tokens);
+    page.found = await this.#searchCells(page.cells, collectVisualTableEvidence(page.cells));
+  }
+
+  #read(pageNumber: number, tokens: readonly LayoutToken[]) {
     const regions = reconstructVisualTables(tokens, { firstTableId: this.#tableCount });
     this.#tableCount += regions.length;
     const { cells, left } = annotateVisualTableContext(pageNumber, regions, tokens, this.#before);
     this.#before = left;
-    const page: SearchedPage = { tokens, cells, found: [] };
+    const page: SearchedPage = { pageNumber, tokens, cells, found: [] };
     this.#pages.push(page);
-    const evidence = collectVisualTableEvidence(cells);
+    return { page, regions };
+  }
+
+  #searchCells(
+    cells: readonly VisualTableCell[],
+    evidence: ReadonlyMap<string, PIIMatch[]>,
+    onProgress?: (done: number, total: number) => void,
+  ): Promise<PIIMatch[]> {
     const confirmed = cells.map(tableCellKey).filter((key, at) => isConfirmed(cells[at], evidence.get(key)));
-    page.found = await detectTableCellEntities(cells, '', this.#sourceLabel, this.#search, {
+    return detectTableCellEntities(cells, '', this.#sourceLabel, this.#search, {
       anchorToBodyText: false,
       scansLongCells: true,
       confirmedSemanticCellKeys: new Set(confirmed),
+      onProgress,
     });
   }
 
   /** @param fullText In which the tokens stand. */
   async finish(fullText: string, throwIfCancelled = () => {}): Promise<VisualTableResult> {
     const pages = this.#pages;
-    const sourceLabel = this.#sourceLabel;
     const tokens = pages.flatMap((page) => page.tokens);
     const cells = pages.flatMap((page) => page.cells);
     const evidence = collectVisualTableEvidence(cells);
-    const matches = detectRelationDiagramEntities(tokens, fullText, sourceLabel);
+    const matches = detectRelationDiagramEntities(tokens, fullText, this.#sourceLabel);
     const amountExclusions: PIIMatch[] = [];
     const letOthersIn = turnTaker();
     for (const page of pages) {
       await letOthersIn();
       throwIfCancelled();
-      // Cells name the pieces of joined tokens.
-      const tokenById = new Map(unpackAssemblyMemberTokens(page.tokens).map((token) => [token.id, token]));
-      const scan = { tokenById, fullText, sourceLabel };
-      const known = knownCells(page.cells, evidence);
-      matches.push(...matchesOnPage(page, known, scan));
-      const registrations = page.cells.filter((cell) => known.get(tableCellKey(cell))!.isRegistration);
-      amountExclusions.push(
+      const onPage = this.#finishPage(page, evidence, fullText);
+      matches.push(...onPage.matches);
+      amountExclusions.push(...onPage.amountExclusions);
+    }
+    return { cells, matches: dedupeVisualTableMatches(matches), amountExclusions };
+  }
+
+  #finishPage(page: SearchedPage, evidence: ReadonlyMap<string, PIIMatch[]>, fullText: string): PageResult {
+    // Cells name the pieces of joined tokens.
+    const tokenById = new Map(unpackAssemblyMemberTokens(page.tokens).map((token) => [token.id, token]));
+    const scan = { tokenById, fullText, sourceLabel: this.#sourceLabel };
+    const known = knownCells(page.cells, evidence);
+    const registrations = page.cells.filter((cell) => known.get(tableCellKey(cell))!.isRegistration);
+    return {
+      matches: matchesOnPage(page, known, scan),
+      amountExclusions: [
         ...excludeNonAmounts(page.cells, scan),
         ...excludeDenied(page.cells, scan),
         ...excludeRegistrations(registrations, scan),
+      ],
+    };
+  }
+
+  /** In place of `add` and `finish`: all pages are known before the first is searched. */
+  async searchAll(
+    pages: Iterable<[number, readonly LayoutToken[]]>,
+    fullText: string,
+    { targetPageNumbers, onProgress, onTableProcessed }: VisualTableDetectionOptions,
+  ): Promise<VisualTableResult> {
+    const regions = [...pages].flatMap(([pageNumber, tokens]) => this.#read(pageNumber, tokens).regions);
+    const cells = this.#pages.flatMap((page) => page.cells);
+    const evidence = collectVisualTableEvidence(cells);
+    const targets = this.#pages.filter(
+      ({ pageNumber }) => !targetPageNumbers?.size || targetPageNumbers.has(pageNumber),
+    );
+    const tablesOf = (page: SearchedPage) =>
+      Array.from(groupBy(page.cells, ({ tableId }) => tableId).values(), (cells) => ({ ...page, cells }));
+    const batches = onTableProcessed ? targets.flatMap(tablesOf) : targets;
+    const tokens = targets.flatMap((page) => page.tokens);
+    const matches = detectRelationDiagramEntities(tokens, fullText, this.#sourceLabel);
+    const amountExclusions: PIIMatch[] = [];
+    const letOthersIn = turnTaker();
+    for (const [index, batch] of batches.entries()) {
+      await letOthersIn();
+      onProgress?.(index, batches.length);
+      const found = await this.#searchCells(batch.cells, evidence, (done, total) =>
+        onProgress?.(index, batches.length, done, total),
       );
+      const result = this.#finishPage({ ...batch, found }, evidence, fullText);
+      matches.push(...result.matches);
+      amountExclusions.push(...result.amountExclusions);
+      const table = { ...result, matches: dedupeVisualTableMatches(result.matches), cells: [...batch.cells] };
+      await onTableProcessed?.({ ...table, regions }, index + 1, batches.length);
     }
     return { cells, matches: dedupeVisualTableMatches(matches), amountExclusions };
   }
@@ -108,10 +180,12 @@ export async function detectVisualTableEntities(
   fullText: string,
   sourceLabel: VisualSourceLabel,
   search: NameSearch,
+  options?: VisualTableDetectionOptions,
 ): Promise<VisualTableResult> {
   const tables = new VisualTableSearch(sourceLabel, search);
-  for (const [pageNumber, page] of groupBy(tokens, (token) => token.pageNumber))
-    await tables.add(pageNumber, page);
+  const pages = groupBy(tokens, (token) => token.pageNumber);
+  if (options) return tables.searchAll(pages, fullText, options);
+  for (const [pageNumber, page] of pages) await tables.add(pageNumber, page);
   return tables.finish(fullText);
 }
 

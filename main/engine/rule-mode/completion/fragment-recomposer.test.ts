@@ -1,14 +1,14 @@
 import { describe, expect, test } from 'vitest';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
-import { FragmentRecomposer } from './fragment-recomposer.ts';
+import { FragmentRecomposer, type FragmentRecomposerOptions } from './fragment-recomposer.ts';
 
-function namesIn(text: string, matches: PIIMatch[] = []): string[] {
-  return FragmentRecomposer(text, matches).map(({ original }) => original);
+function namesIn(text: string, options: FragmentRecomposerOptions = {}, matches: PIIMatch[] = []): string[] {
+  return FragmentRecomposer(text, matches, { enabled: true, ...options }).map(({ original }) => original);
 }
 
 describe('FragmentRecomposer', () => {
   test('an enumerated name is found', () => {
-    expect(FragmentRecomposer('1、张明。', [])).toEqual([
+    expect(FragmentRecomposer('1、张明。', [], { enabled: true })).toEqual([
       {
         type: 'name_cn',
         original: '张明',
@@ -17,6 +17,7 @@ describe('FragmentRecomposer', () => {
         meta: { source: 'fragment_recomposer' },
       },
     ]);
+    expect(FragmentRecomposer('1、张明。', [], {})).toEqual([]);
   });
 
   test.each([
@@ -36,9 +37,19 @@ describe('FragmentRecomposer', () => {
     expect(namesIn(text)).toEqual(names);
   });
 
+  test('without a required context the surname is enough', () => {
+    expect(namesIn('张明。', { requireContext: false })).toEqual(['张明']);
+  });
+
+  test('a listed text counts as a name only beside a court role or in a chat', () => {
+    const blacklist = new Set(['张明']);
+    expect(namesIn('1、张明。', { blacklist })).toEqual([]);
+    expect(namesIn('“张明”回复', { blacklist })).toEqual(['张明']);
+  });
+
   test('names that are known already are left alone', () => {
     const known = { type: 'name_kinship', position: { start: 3, end: 10 } } as PIIMatch;
-    expect(namesIn('1、张明。\n2、李华。\n3、王强。', [known])).toEqual(['王强']);
+    expect(namesIn('1、张明。\n2、李华。\n3、王强。', {}, [known])).toEqual(['王强']);
   });
 
   test('a long list stops at the limit', () => {

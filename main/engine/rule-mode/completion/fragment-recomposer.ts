@@ -1,9 +1,22 @@
-import { matchSurname } from '#main/entities/people/surnames.ts';
+import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { includesAny } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { STOP_FRAGMENTS, STOP_PHRASES } from './fragment-stop-words.ts';
 
-const MAX_ADD = 150;
+/** All but `enabled` are for callers outside the application. */
+export interface FragmentRecomposerOptions {
+  /** Nothing is done without it. */
+  enabled?: boolean;
+  maxAdd?: number;
+  /** Only `false` takes a name without a person's context around it. */
+  requireContext?: boolean;
+  /** Texts that are no names. */
+  blacklist?: ReadonlySet<string>;
+  /** Changes nothing in the result. */
+  debug?: boolean;
+}
+
+const DEFAULT_MAX_ADD = 150;
 const CONFIDENCE = 0.77;
 const LONGEST_RUN = 4;
 const RUN_REACH = 24;
@@ -113,12 +126,18 @@ function occupiedByNames(matches: readonly PIIMatch[]): (span: TextSpan) => bool
  * Finds names that rules and model missed: short runs of ideographs that begin with a surname and stand where
  * persons stand. The caller appends the result to its matches.
  */
-export function FragmentRecomposer(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
+export function FragmentRecomposer(
+  text: string,
+  matches: readonly PIIMatch[],
+  options: FragmentRecomposerOptions,
+): PIIMatch[] {
   const added: PIIMatch[] = [];
+  if (!options.enabled) return added;
   const isOccupied = occupiedByNames(matches);
+  const maxAdd = options.maxAdd ?? DEFAULT_MAX_ADD;
 
   let at = 0;
-  while (at < text.length && added.length < MAX_ADD) {
+  while (at < text.length && added.length < maxAdd) {
     if (!IDEOGRAPH.test(text.charAt(at))) {
       at += 1;
       continue;
@@ -139,7 +158,10 @@ export function FragmentRecomposer(text: string, matches: readonly PIIMatch[]): 
     const span = { start, end: start + name.length };
     if (name.length < 2 || /[、，。；;：:]/.test(name)) continue;
 
-    if (isNoise(text, name, span) || !hasPersonCue(text, span)) continue;
+    const isListed = options.blacklist?.has(name) ?? false;
+    if (isListed && !(isPlausibleShortName(name) && hasRoleCue(text, span))) continue;
+    if (isNoise(text, name, span)) continue;
+    if (options.requireContext !== false && !isListed && !hasPersonCue(text, span)) continue;
 
     added.push({
       type: 'name_cn',

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { entityAt } from '#tests/helpers/review-entities.ts';
 import { isSameAuditText } from './audit-text.ts';
-import { reviewEntitiesSignature } from './entity-index.ts';
+import { entityTypeTextKey, reviewEntitiesSignature } from './entity-index.ts';
+import { indexEntitiesByPageAndText, markOccurrencesDeleted } from './entity-positions.ts';
 import {
   applyOcrTextCorrection,
   getEffectiveEntityText,
@@ -17,6 +18,19 @@ test('the signature of a list changes with a deletion and with the order', () =>
     reviewEntitiesSignature('甲', one),
   );
   expect(signatures.map((signature) => signatures.indexOf(signature))).toEqual([0, 0, 2, 3]);
+});
+
+test('a deleted occurrence leaves the index but for its id', () => {
+  const list = [entityAt('a', '张三', 0, { pageNumber: 1 }), entityAt('b', '张三', 5, { pageNumber: 1 })];
+  const { entities, changedIndices } = markOccurrencesDeleted(list, [1, 1, -1, 0.5, 2]);
+  expect([changedIndices, list[1].deleted]).toEqual([[1], undefined]);
+  const index = indexEntitiesByPageAndText(entities);
+  expect([
+    index.activeIndices,
+    index.byId.get('b'),
+    index.byPage.get(1),
+    index.byTypeText.get(entityTypeTextKey('name_cn', '张三')),
+  ]).toEqual([[0], [1], [0], [0]]);
 });
 
 test('a correction changes text, type and mask, and remembers the first reading', () => {

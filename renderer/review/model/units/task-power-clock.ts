@@ -12,6 +12,11 @@ export class TaskPowerClock {
     this.#now = now;
   }
 
+  /** For callers outside the application. */
+  get suspended(): boolean {
+    return this.#state.suspended;
+  }
+
   /** The answer to a request may arrive after a newer event; it is then refused. */
   update(snapshot: TaskPowerSnapshot): boolean {
     if (snapshot.revision <= this.#state.revision) return false;

@@ -131,9 +131,9 @@ test('the clock stands still in sleep, and a late answer does not turn it back',
   const clock = new TaskPowerClock(() => 1000);
   const asleep = { suspended: true, suspendedAt: 300, totalSleepMs: 0, revision: 1 };
   clock.update(asleep);
-  expect(clock.awakeNow()).toBe(300);
+  expect([clock.suspended, clock.awakeNow()]).toEqual([true, 300]);
   clock.update({ suspended: false, suspendedAt: null, totalSleepMs: 600, revision: 2 });
-  expect([clock.update(asleep), clock.awakeNow()]).toEqual([false, 400]);
+  expect([clock.update(asleep), clock.suspended, clock.awakeNow()]).toEqual([false, false, 400]);
 });
 
 test('a waiting job keeps its place when it is offered again', () => {

@@ -1,5 +1,6 @@
 // The whole review as a record, out of the view and back into it.
 import { computed, ref } from 'vue';
+import { reviewEntitiesSignature } from '#renderer/review/model/entities/entity-index.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { ReviewSelection } from '#renderer/review/model/units/review-selection.ts';
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
@@ -97,7 +98,30 @@ export function useDrafts(props: DocumentReviewProps, { findings, masking, pane,
     masking.refreshEntries({ restoreSaved: true });
   }
 
-  return { getReviewDraft, applyReviewDraft };
+  function getReviewStateSignature(): string {
+    masking.settle();
+    const isMarkdown = findings.isMarkdown.value;
+    const blockers = (isMarkdown && props.markdownSourceSidecar?.blockers) || [];
+    return JSON.stringify({
+      entities: reviewEntitiesSignature(props.fileName, findings.entities.value),
+      selectedEntityId: selection.selectedEntityId.value,
+      isPreviewMode: masking.isPreviewMode.value,
+      ...masking.settings(),
+      exportMaskingMode: masking.exportMaskingMode.value,
+      blockerIds: blockers.map(({ id }) => id).sort(),
+      pseudonymTableName: isMarkdown ? pseudonymTableName.value : '',
+      viewport: Object.values(pane.viewport()),
+      pseudonymEntries: [...pseudonyms.pseudonymEntries.value].map(([key, entry]) => [
+        key,
+        entry.currentValue,
+        entry.locked,
+        entry.action ?? '',
+        entry.occurrences,
+      ]),
+    });
+  }
+
+  return { getReviewDraft, applyReviewDraft, getReviewStateSignature };
 }
 
 export type Drafts = ReturnType<typeof useDrafts>;

@@ -14,6 +14,7 @@ import { readPdfPageStructure, sampleWatermarks } from '#shared/pdf/read-page-st
 import type { PageWatermarkFingerprint } from '#shared/pdf/source-page.ts';
 import { buildPageWatermarkFingerprint } from '#shared/pdf/watermark-fingerprint.ts';
 import { withoutWatermarkTextItems } from '#shared/pdf/watermark-record.ts';
+import { logPdfLoading } from './loading-log.ts';
 import { nativePageText, needsMeasuring, type PageText } from './text/page-text.ts';
 import { measureText } from './text/text-layer.ts';
 
@@ -50,6 +51,7 @@ export async function openPdfFile(bytes: Uint8Array | ArrayBuffer, signal: Abort
   const worker = spareWorker ?? startWorker();
   spareWorker = undefined;
   setTimeout(() => (spareWorker ??= startWorker()), SPARE_AFTER_MS);
+  logPdfLoading('[PDF-INIT] start getDocument');
   const task = library.getDocument({
     worker,
     // The library takes the bytes that it gets away from their owner.
@@ -74,7 +76,9 @@ export async function openPdfFile(bytes: Uint8Array | ArrayBuffer, signal: Abort
       cause,
     });
   });
-  return new PdfFile(await withTimeLimit(opening, LOAD_LIMIT_MS, LOAD_TIMED_OUT), library.OPS);
+  const opened = await withTimeLimit(opening, LOAD_LIMIT_MS, LOAD_TIMED_OUT);
+  logPdfLoading(`[PDF-INIT] document loaded, pdfjs=${library.version}`);
+  return new PdfFile(opened, library.OPS);
 }
 
 function metricsOf(page: PDFPageProxy): PageMetrics {

@@ -12,6 +12,7 @@ import type {
 import { withTimeLimit } from '#renderer/review/pages/time-limit.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { PageWatermarkFingerprint } from '#shared/pdf/source-page.ts';
+import { logPdfLoading } from './loading-log.ts';
 import { openPdfFile, type PdfFile } from './pdf-file.ts';
 import { DocumentText } from './text/document-text.ts';
 import { ocrPageText, type PageText } from './text/page-text.ts';
@@ -45,9 +46,12 @@ export function usePdfDocument(props: Readonly<PdfSurfaceProps>) {
       if (signal.aborted) return;
       metrics.value = first ? { 1: first } : {};
       file.value = opened;
+      logPdfLoading('[PDF-MOUNT] init success');
     } catch (error) {
       if (signal.aborted) return;
       failure.value = messageOf(error);
+      logPdfLoading(`[PDF-INIT] failed: ${failure.value}; stack=${(error as Error).stack ?? 'n/a'}`);
+      logPdfLoading(`[PDF-MOUNT] init failed: ${failure.value}`);
       life.abort();
     } finally {
       clearTimeout(slowTimer);

@@ -167,6 +167,7 @@ export function usePdfReview(props: PdfReviewProps, emit: PdfReviewEmit) {
       redetections.value++;
     },
     markRotationRedetectFailed: rotation.markRotationRedetectFailed,
+    getTotalPages: () => pages.totalPages.value,
   };
 
   return {

@@ -120,6 +120,10 @@ export async function writeDocuments(
         ...place,
         existingFolder,
         sourceRef,
+        emptyIntersectionContext: {
+          route,
+          ...(route === 'batch' && { session: item.detectSessionId ? 'fresh_import' : 'restored' }),
+        },
         ...(projectTable && {
           pseudonymTableName: projectTable.tableName,
           pseudonymTableScope: 'project',

@@ -37,7 +37,11 @@ export async function scanPages(
 ): Promise<ScannedPage[]> {
   const { cancelSignal } = run.options;
   const docId = `vc_${run.bufferHash}`;
-  const checks = run.visual.checks.startVisualCheckTask({ docId, parentSignal: cancelSignal });
+  const checks = run.visual.checks.startVisualCheckTask({
+    docId,
+    parentSignal: cancelSignal,
+    pageNumbers: run.targetPages,
+  });
   const images = renderPageImages(run.bytes, {
     pageNumbers: run.targetPages,
     dpi,

@@ -67,7 +67,7 @@ export class ScannedPageReader {
 
   async read(image: PdfPageImage, ordinal: number): Promise<PageReading> {
     const run = this.#run;
-    const { manualPageRotations, cancelSignal } = run.options;
+    const { manualPageRotations, skipBlankPageHeuristic, cancelSignal } = run.options;
     const { pageNumber } = image;
     const rotation = normalizeManualRotation(manualPageRotations?.[pageNumber]);
     const turned = await buildOcrPageForManualRotation(image, rotation);
@@ -82,6 +82,7 @@ export class ScannedPageReader {
     reportPageStage(run, ordinal, 'ocr', `OCR 第 ${pageNumber} 页`);
     const result = await recognizePageImage(run.ocr.runner, turned, {
       tempDir: this.#tempDir,
+      skipBlankPageHeuristic,
       cancelSignal,
       onRetry: () => reportPageStage(run, ordinal, 'ocr', `第 ${pageNumber} 页 OCR 降档识别`),
     });
@@ -124,7 +125,7 @@ function describePage(
 /** Reads all pages ahead, so that the names of the last page are known when the first one is searched. */
 async function prewarmScannedPdfOcrAndSeeds(run: ScannedRun, tempDir: string): Promise<void> {
   const { ocr, targetPages, learned } = run;
-  const { cancelSignal } = run.options;
+  const { skipBlankPageHeuristic, cancelSignal } = run.options;
   const records: OcrPage[] = [];
   let isFitForCache = true;
   let ordinal = 0;
@@ -134,7 +135,7 @@ async function prewarmScannedPdfOcrAndSeeds(run: ScannedRun, tempDir: string): P
     cancelSignal,
   })) {
     reportPageStage(run, ++ordinal, 'ocr', `预读全文第 ${image.pageNumber} 页（提升同名实体识别）`);
-    const how = { tempDir, cancelSignal, retryFailedResult: true };
+    const how = { tempDir, skipBlankPageHeuristic, cancelSignal, retryFailedResult: true };
     const { success, texts, engineFallback } = await recognizePageImage(ocr.runner, image, how);
     isFitForCache &&= success && !engineFallback;
     if (success) records.push(buildOcrCachePage(image, texts, buildScannedPdfOcrPageText(texts).text));

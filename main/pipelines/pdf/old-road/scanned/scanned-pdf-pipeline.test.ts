@@ -277,6 +277,21 @@ describe('a document', () => {
     });
   });
 
+  it('has chosen pages read, blank ones too, and keeps the record of the others', async () => {
+    const recognize = vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer('电话13812345678'));
+    const pdf = await pdfOf(await drawScan([]), await drawScan([]));
+    const engine = new DesensitizationEngine({ ocr, visual });
+    const checks = visual.checks.startVisualCheckTask({ docId: visualCheckId(pdf) });
+    checks.ok('face', 1, 3);
+    const onPage = vi.fn();
+    const { matches } = await engine.processPdfWithForcedOcr(pdf, 'scan.pdf', onPage, [2]);
+    expect(matches).toMatchObject([{ original: '13812345678', pageNumber: 2 }]);
+    expect(onPage).toHaveBeenCalledWith(expect.objectContaining({ pageNumber: 2, phase: 'page' }));
+    expect(recognize).toHaveBeenCalledOnce();
+    const { pages } = visual.checks.getVisualCheckMatrix(visualCheckId(pdf))!.types.face!;
+    expect(pages).toMatchObject({ 1: { hits: 3 }, 2: { hits: 0 } });
+  });
+
   it('answers a cancellation and pages that it does not have', async () => {
     vi.spyOn(ocr.runner, 'recognizeImage').mockResolvedValue(answer('附件清单'));
     const cancel = new AbortController();
