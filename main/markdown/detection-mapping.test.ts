@@ -84,6 +84,12 @@ it('parts a finding that leaves its table cell, and drops none', () => {
   ]);
 });
 
+it('keeps the figure of a sum whose unit has the next cell', () => {
+  const parsed = parse('| 服务 | 5 | 万元 |\n|--|--|--|');
+  const across = { ...finding('5\n万元', parsed.scanText.indexOf('5')), type: 'contract_amount' };
+  expect(partMatchesAtCells(parsed, [across]).map(({ original }) => original)).toEqual(['5', '万元']);
+});
+
 it('keeps the key of a front matter apart from the name behind it', () => {
   const parsed = parse('---\nclient: 驼铃汽车租赁站\n张三: 李四\n---\n\n正文');
   const across = [finding('client\n驼铃汽车租赁站', 0), finding('张三\n李四', 15)];

@@ -3,6 +3,8 @@ import { placedCoarsely } from './coarse-place.ts';
 
 /** One character of a neighbouring cell names nobody: 男 */
 const MEANINGFUL = /[\p{L}\p{N}]\s*[\p{L}\p{N}]/u;
+/** But 5 beside 万元 is the sum. */
+const FIGURE = /^\s*[1-9]\s*$/;
 
 /** What a finding that runs over several cells holds of one of them; nothing where that says nothing. */
 export function partOfMatch(
@@ -14,7 +16,8 @@ export function partOfMatch(
 ): PIIMatch | undefined {
   const start = Math.max(match.position.start, cell.start);
   const part = text.slice(start, Math.min(match.position.end, cell.end));
-  if (!wanted.test(part)) return undefined;
+  const isFigure = match.type === 'contract_amount' && FIGURE.test(part);
+  if (!isFigure && !wanted.test(part)) return undefined;
   const first = start + part.search(/\S/);
   const span = { start: first, end: first + part.trim().length };
   return placedCoarsely(match, text, span, reason);

@@ -359,6 +359,8 @@ export interface PIIMatchMeta
   alsoType?: string;
   label?: string;
   amountKind?: string;
+  /** Nothing but its unit in the next cell tells that it is a sum. */
+  hasUnitBeside?: boolean;
   accountType?: string;
   /** In a spreadsheet: the field of its cell, or its check digit, proves it. */
   excelFieldEvidence?: boolean;

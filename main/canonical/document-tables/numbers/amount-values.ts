@@ -163,6 +163,10 @@ export function hasCurrencyToken(text: string): boolean {
   return CURRENCY_TOKEN.test(text) && !isPersonsName(text);
 }
 
+/** 万元, 元/月. Beside 人民币, CNY and RMB stand exchange rates and account numbers, too. */
+const MONEY_UNIT = /^\(?[十百千万亿萬億]{0,2}(?:[美港欧日韩澳加]?元|英镑)整?(?:[/／每][^\d/／元]{1,4})?\)?$/;
+export const isMoneyUnit = (compact: string): boolean => MONEY_UNIT.test(compact);
+
 /** The unit that a caption gives for a whole table. */
 export function captionUnitOf(text: string): string | undefined {
   return UNIT_CAPTION.exec(text)?.[1];

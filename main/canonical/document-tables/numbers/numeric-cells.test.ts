@@ -88,6 +88,20 @@ test.each(['建築面積', 'Floor Area', '數量', 'Qty', '需要(m)', '需要(�
   },
 );
 
+test.each([
+  ['项目|数量|单位 违约金|5|万元 质保期|24|个月 月租|5600|元/月', '5 5600'],
+  ['项目|单位|规模 设备|万元|5600 起始|万元|2021 占地|亩|56', '5600'],
+  ['品名|数量|币种|单价 木门|12|元|860', '860'],
+  ['客户|发票号码|币种 青禾|12345678|美元', ''],
+  ['货币|规模|对应 欧元|7.85|人民币', ''],
+])('with a unit in a cell of its own, the sums of %s are "%s"', (table, sums) => {
+  const cells = tableOf(table.split(' ').map((row) => row.split('|')));
+  const found = amountsIn(cells).map(({ original }) => original);
+  expect(found.join(' ')).toBe(sums);
+  const others = findNonAmountNumericCells(cells).map(({ original }) => original);
+  expect(others.filter((other) => found.includes(other))).toEqual([]);
+});
+
 test('what was paid for makes no other number of a sum, but a label in front of a number does', () => {
   const paid = ['改日期', '补数量', '年龄', '占股比例', '购房面积'].map((text) => [
     '2025-03-02',

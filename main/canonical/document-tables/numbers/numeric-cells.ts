@@ -17,9 +17,11 @@ import {
   isAnswer,
   isAreaLabel,
   isAreaUnit,
+  isMoneyUnit,
   isNonAmountColumnLabel,
   isNonAmountLabel,
   isPerShareLabel,
+  isYearOrDate,
   limitIn,
   normalizeAmountValue,
 } from './amount-values.ts';
@@ -60,6 +62,7 @@ export interface FinancialAmount {
   evidenceScore: number;
   semanticCategories: string[];
   amountKind: 'per_share' | 'financial_statement';
+  hasUnitBeside?: boolean;
 }
 
 export interface NonAmountNumber {
@@ -100,14 +103,50 @@ function ownColumnLabel(table: NumericTable, cell: TableCell): string {
   return isBelowForm ? own.label.compact : columnLabelOf(table, cell);
 }
 
-export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
-  const isOfMoney = isFinancialTable(table);
-  return table.grid.cells.flatMap((cell) =>
-    isOfMoney || isInColumnOfSums(table, cell.cell) ? (readFinancialAmount(table, cell) ?? []) : [],
-  );
+/** Such columns hold no sums, also where a currency follows: 发票号码 | 美元 */
+const NUMBERS_THINGS = /序号|代码|编[号码]|附注|行次|号码?(?:\/|$)/;
+
+/**
+ * 万元 of 违约金 | 5 | 万元 and 违约金 | 万元 | 5, which says more than 数量 above them. Between two numbers it may be the unit
+ * of either.
+ */
+function unitBeside(table: NumericTable, cell: TableCell): string | undefined {
+  const row = table.grid.rows.get(cell.rowIndex) ?? [];
+  const at = row.findIndex((other) => other.cell === cell);
+  const value = row[at];
+  if (!value || !isAmountNumber(value.compact) || !/[1-9]/.test(value.compact)) return undefined; // 0 tells nothing
+  const [label, before, after, next] = [row[at - 2], row[at - 1], row[at + 1], row[at + 2]];
+  const isNumber = (other?: GridCell) => other !== undefined && isAmountNumber(other.compact);
+  const isUnit = (other?: GridCell) => other !== undefined && isMoneyUnit(other.compact);
+  const isFollowed = isUnit(after) && !isNumber(before) && !isNumber(next);
+  const isLed =
+    isUnit(before) && label && !isNumber(label) && !isNumber(after) && !isYearOrDate(value.compact);
+  if (!isFollowed && !isLed) return undefined;
+  const isRowNumber = cell.colIndex === 0 && isSequenceNumberCell(table, value);
+  if (isRowNumber || NUMBERS_THINGS.test(ownColumnLabel(table, cell))) return undefined;
+  return isFollowed ? after.compact : before.compact;
 }
 
-function readFinancialAmount(table: NumericTable, valueCell: GridCell): FinancialAmount | undefined {
+export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
+  const isOfMoney = isFinancialTable(table);
+  return table.grid.cells.flatMap((cell) => {
+    const isAmongSums = isOfMoney || isInColumnOfSums(table, cell.cell);
+    const amount = isAmongSums ? readFinancialAmount(table, cell) : undefined;
+    return amount ?? readAmountByUnit(table, cell) ?? [];
+  });
+}
+
+function readAmountByUnit(table: NumericTable, cell: GridCell): FinancialAmount | undefined {
+  const unit = unitBeside(table, cell.cell);
+  const amount = unit && readFinancialAmount(table, cell, unit);
+  return amount ? { ...amount, hasUnitBeside: true } : undefined;
+}
+
+function readFinancialAmount(
+  table: NumericTable,
+  valueCell: GridCell,
+  ownUnit?: string,
+): FinancialAmount | undefined {
   const { cell, compact } = valueCell;
   const mayBeYear = !isAmountLikeValue(compact);
   if (cell.isMergedContinuation || (mayBeYear && !isAmountNumber(compact))) return undefined;
@@ -118,19 +157,19 @@ function readFinancialAmount(table: NumericTable, valueCell: GridCell): Financia
   const isUnderPeriod =
     hasUnit && columnLabel.split('/').some((label) => isPeriod(label) || TOTAL.test(label));
   const isOfSums = isInColumnOfSums(table, cell);
-  if (mayBeYear && !isUnderPeriod && !isOfSums) return undefined;
-  const isMoney = hasCurrencyToken(compact);
+  if (mayBeYear && !isUnderPeriod && !isOfSums && !ownUnit) return undefined;
+  const isMoney = hasCurrencyToken(compact) || ownUnit !== undefined;
   const isOtherColumn =
     isNonAmountColumnLabel(columnLabel) ||
     isAreaLabel(columnLabel) ||
     isRankColumnCell(table, cell) ||
     isNoSum(table, cell);
   if (isOtherColumn && !isMoney) return undefined;
-  if (isNonAmountLabel(rowLabel) || isAreaLabel(rowLabel)) return undefined;
-  if (isSequenceNumberCell(table, valueCell)) return undefined;
+  if (!ownUnit && (isNonAmountLabel(rowLabel) || isAreaLabel(rowLabel))) return undefined;
+  if (!ownUnit && isSequenceNumberCell(table, valueCell)) return undefined;
 
   const parentRowLabel = parentRowLabelOf(table, cell);
-  const unit = currencyUnitOf(columnLabel) ?? currencyUnitOf(rowLabel) ?? tableUnitOf(table);
+  const unit = ownUnit ?? currencyUnitOf(columnLabel) ?? currencyUnitOf(rowLabel) ?? tableUnitOf(table);
   const labelScore = Math.max(financialScoreOf(columnLabel), financialScoreOf(rowLabel));
   const parentScore = financialScoreOf(parentRowLabel);
   const isStrong =
@@ -174,7 +213,8 @@ function readNonAmountNumbers(table: NumericTable, valueCell: GridCell): NonAmou
   const number = isWholeNumber ? compact : limitIn(compact);
   const values = number ? [number] : findAreaNumbers(compact);
   // ￥1,975.50 is money under 票据张数 too.
-  if (values.length === 0 || (isWholeNumber && hasCurrencyToken(compact))) return [];
+  if (values.length === 0 || (isWholeNumber && hasCurrencyToken(compact)) || unitBeside(table, cell))
+    return [];
   const columnLabel = ownColumnLabel(table, cell);
   const rowLabel = ownRowLabel(table, cell);
   const isArea = !isWholeNumber || isAreaLabel(`${columnLabel}|${rowLabel}`);
@@ -219,7 +259,7 @@ function isNoSum(table: NumericTable, cell: TableCell): boolean {
 
 /** The same question for a value that a label has announced as an amount. */
 export function isInNonAmountPlace(table: NumericTable, cell: TableCell): boolean {
-  if (hasCurrencyToken(compactCellText(cell.text))) return false;
+  if (hasCurrencyToken(compactCellText(cell.text)) || unitBeside(table, cell)) return false;
   const columnLabel = ownColumnLabel(table, cell);
   const rowLabel = ownRowLabel(table, cell);
   return (

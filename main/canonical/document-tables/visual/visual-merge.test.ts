@@ -165,6 +165,13 @@ describe('merging text and table matches', () => {
     expect(result.suppressedCount).toBe(isSuppressed ? 1 : 0);
   });
 
+  it('keeps the unit of a sum covered that only this unit tells', () => {
+    const text = found('contract_amount', '35.6 万元', box(50));
+    const table = inTable('contract_amount', '35.6', box(50), { hasUnitBeside: true });
+    expect(merge([text], [table]).matches).toEqual([text]);
+    expect(merge([], [table]).matches).toEqual([table]);
+  });
+
   it('takes one name on every page', () => {
     const many = Array.from({ length: 20_000 }, (_, index) =>
       found('org_name', '甲公司', box(50, (index % 20) * 20), { pageNumber: 1 + Math.floor(index / 20) }),

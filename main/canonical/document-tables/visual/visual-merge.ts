@@ -25,17 +25,32 @@ export function mergeVisualTableMatches(
   textMatches: readonly PIIMatch[],
   visualResult: Pick<VisualTableResult, 'matches' | 'amountExclusions'>,
 ): MergedMatches {
-  const isSuppressed = suppressionBy(visualResult);
+  const inTables = withoutBareSums(visualResult.matches, textMatches);
+  const isSuppressed = suppressionBy({ ...visualResult, matches: inTables });
   const kept = textMatches.filter((match) => !isSuppressed(match));
   const matches: PIIMatch[] = [];
   const places = new PageIndex<number>();
-  for (const match of [...kept, ...withoutRunOnValues(visualResult.matches, kept)]) {
+  for (const match of [...kept, ...withoutRunOnValues(inTables, kept)]) {
     const key = entityKey(match);
     const known = places.find(key, match.pageNumber, (index) => isSameEntity(matches[index], match));
     if (known === undefined) places.add(key, match.pageNumber, matches.push(match) - 1);
     else matches[known] = mergeMatches(matches[known], match);
   }
   return { matches, suppressedCount: textMatches.length - kept.length };
+}
+
+/** The text may have 35.6 万元 in one piece, and 35.6 alone would leave the unit readable. */
+function withoutBareSums(inTables: readonly PIIMatch[], inText: readonly PIIMatch[]): PIIMatch[] {
+  const sumsAt = overlapFinder(
+    inText.filter(({ type }) => type === 'contract_amount'),
+    ({ position }) => position,
+  );
+  const isPart = ({ position: { start, end }, original }: PIIMatch) =>
+    sumsAt({ start, end }).some(
+      ({ position, original: sum }) =>
+        position.start <= start && end <= position.end && amountKey(sum) !== amountKey(original),
+    );
+  return inTables.filter((match) => !(match.meta.hasUnitBeside && isPart(match)));
 }
 
 /** (1,000) and -1000 are one amount. */
