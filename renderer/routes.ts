@@ -20,6 +20,15 @@ export const router = createRouter({
         },
       ],
     },
+    {
+      path: '/spreadsheets',
+      redirect({ query }) {
+        void import('./workbench/intake/spreadsheets.ts').then(({ enterSpreadsheets }) =>
+          enterSpreadsheets(query.import === '1'),
+        );
+        return { path: '/', query: {} };
+      },
+    },
     { path: '/:rest(.*)', redirect: '/' },
   ],
 });

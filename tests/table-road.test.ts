@@ -160,7 +160,9 @@ test.each([
     const { filePath } = await get('saveWorkspace', { documents: [{ sessionId: first.sessionId, draft }] });
     await get('release', { sessionId: first.sessionId });
     app.dialogs.answer([filePath]);
-    const [{ sessionId, draft: reopened }] = (await get('openWorkspace', {})).documents;
+    const opened = await get('openWorkspace', {});
+    expect(opened.filePath).toBe(filePath);
+    const [{ sessionId, draft: reopened }] = opened.documents;
 
     const reused = async () =>
       (await readFile(join(app.userData, 'ner-runtime.log'), 'utf8')).split('"cache":"checkpoint"').length;

@@ -169,6 +169,7 @@ export interface TableWorkspaceOpenRequest extends TableOperation {
 export interface OpenedTableWorkspace {
   documents: (TableSessionInfo & { draft: ExcelReviewDraft; sourceDocId: string })[];
   failures: TableOpenFailure[];
+  /** To save over. Missing for a file that holds more than "excel:save-workspace" writes. */
   filePath?: string;
   projectId: string;
   activeDocumentId: string | null;

@@ -4,7 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { codeOf } from '#shared/errors.ts';
-import { commitMarkdownBuffer, preflightMarkdownDestination } from './markdown-commit.ts';
+import {
+  commitMarkdownBuffer,
+  defaultMarkdownOutputPath,
+  preflightMarkdownDestination,
+} from './markdown-commit.ts';
 
 vi.mock('node:fs/promises', { spy: true });
 
@@ -29,6 +33,11 @@ async function files(): Promise<Record<string, string>> {
     await Promise.all(names.map(async (name) => [name, await readFile(join(folder, name), 'utf8')])),
   );
 }
+
+it('names the masked copy', () => {
+  expect(defaultMarkdownOutputPath('/a/合同.MD')).toBe('/a/合同_已脱敏.MD');
+  expect(defaultMarkdownOutputPath('/a.b/合同')).toBe('/a.b/合同_已脱敏');
+});
 
 describe('without dialogs', () => {
   it('writes a new file and leaves nothing else', async () => {

@@ -32,6 +32,12 @@ type Attempt = { written: true } | { written: false; next?: string };
 const LARGEST_SUFFIX = 999;
 const CANCELLED = 'MARKDOWN_SAVE_CANCELLED';
 
+/** For callers outside the application, which name their files themselves. */
+export function defaultMarkdownOutputPath(path: string): string {
+  const { dir, name, ext } = parse(path);
+  return join(dir, `${name}_已脱敏${ext}`);
+}
+
 /** A short id that the user can quote, as "3FA9-02C1". */
 export function createMarkdownDiagnosticId(): string {
   const digits = randomBytes(4).toString('hex').toUpperCase();

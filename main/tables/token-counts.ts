@@ -1,4 +1,3 @@
-import { Readable } from 'node:stream';
 import type { TableFormat } from '#shared/tables/table-format.ts';
 import { countTableTokens } from './output/count-tokens.ts';
 import { isMemoryLimit } from './table-limits.ts';
@@ -18,13 +17,7 @@ export async function tableTokenCounts(
   } catch (error) {
     if (!isMemoryLimit(error)) throw error;
   }
-  const client = await TableWorkerClient.openStream(
-    fileName,
-    Readable.from([bytes]),
-    bytes.length,
-    undefined,
-    workerPath,
-  );
+  const client = await TableWorkerClient.open(fileName, bytes, undefined, workerPath);
   try {
     return await client.tokenCounts(tokens);
   } finally {

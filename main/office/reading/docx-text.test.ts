@@ -12,10 +12,9 @@ import {
   table,
   textBox,
 } from '#tests/helpers/documents/docx-fixtures.ts';
-import { extractDocxText, readDocxCompatibilityText } from './docx-text.ts';
+import { extractDocxRunText, extractDocxText, readDocxCompatibilityText } from './docx-text.ts';
 import { readDocxDrawingText } from './drawings.ts';
 import { probeDocxPackage } from './probe.ts';
-import { joinParagraphs, readStory } from './story.ts';
 
 const RELATIONSHIP = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument';
 const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
@@ -221,7 +220,6 @@ describe('a file that can’t be read says why', () => {
 });
 
 test('the text of a fragment keeps its paragraphs apart', () => {
-  const textOf = (xml: string) => joinParagraphs(readStory(xml));
-  expect(textOf(`${paragraph(run('张'), run(' 三'))}${paragraph('A&B')}`)).toBe('张三 A&B');
-  expect(textOf('<w:t>甲</w:t><w:tbl/><w:t xml:space="preserve"> 乙</w:t>')).toBe('甲乙');
+  expect(extractDocxRunText(`${paragraph(run('张'), run(' 三'))}${paragraph('A&B')}`)).toBe('张三 A&B');
+  expect(extractDocxRunText('<w:t>甲</w:t><w:tbl/><w:t xml:space="preserve"> 乙</w:t>')).toBe('甲乙');
 });

@@ -5,6 +5,7 @@ import { DocxPackage } from './docx-package.ts';
 import { readMainStory } from './main-part.ts';
 import { resolveMainPartPath } from './part-roles.ts';
 import { probeDocxPackage } from './probe.ts';
+import { joinParagraphs, readStory } from './story.ts';
 
 export interface DocxTextResult {
   /** Paragraphs with a blank line between them. */
@@ -129,4 +130,9 @@ function withoutTrailingBlanks(line: string): string {
   let end = line.length;
   while (end > 0 && (line[end - 1] === ' ' || line[end - 1] === '\t')) end--;
   return line.slice(0, end);
+}
+
+/** The text of an XML fragment; a blank stands between its paragraphs. For callers outside the application. */
+export function extractDocxRunText(xml: string): string {
+  return joinParagraphs(readStory(xml));
 }

@@ -2,7 +2,6 @@
 // and when. Each restore takes that out before it puts names in, and with no names at all does nothing else.
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
 import { inWorkFolder } from '#main/base/work-folders.ts';
 import { DocxFormatPreserver } from '#main/office/masking/script-bridge.ts';
 import type { RestoreMapping } from '#main/storage/pseudonym-tables/restore-mapping.ts';
@@ -17,7 +16,7 @@ export async function withoutLiveContent(bytes: Uint8Array, format: AiResultForm
   return inWorkFolder(async (folder) => {
     const [input, output] = ['in', 'out'].map((name) => join(folder, `${name}.${format}`));
     if (format === 'xlsx' || format === 'csv') {
-      const table = await TableWorkerClient.openStream(input, Readable.from([bytes]), bytes.length);
+      const table = await TableWorkerClient.open(input, bytes);
       const { removed } = await table.writeRestore(output, {}).finally(() => table.dispose());
       return removed ? readFile(output) : bytes;
     }

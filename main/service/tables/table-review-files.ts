@@ -1,6 +1,7 @@
 // Review files that hold spreadsheets alone.
 
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type {
   OpenedTableWorkspace,
   OrCanceled,
@@ -27,6 +28,24 @@ import type { TableTask } from './table-operations.ts';
 import { sessionInfoOf, type TableSession, type TableSessions } from './table-sessions.ts';
 
 const filters = [{ name: '脱敏审查进度', extensions: ['qav'] }];
+
+/** What every review file that is saved here says of its project. */
+const TABLES_ALONE = {
+  schemaVersion: 2 as const,
+  projectName: '表格审查',
+  contentRevision: 1,
+  rulesetSnapshot: null,
+  profileSnapshot: null,
+  projectModeSnapshot: null,
+  reviewDecisionEvents: [],
+  workspaceCorrections: [],
+};
+
+/** Any other file would lose all but its tables and their marks if it were saved over from here. */
+function isSavedHere(snapshot: WorkspaceSnapshotV2): boolean {
+  const { projectId, createdAt, updatedAt, activeDocumentId, documents, ...rest } = snapshot;
+  return isDeepStrictEqual(rest, TABLES_ALONE);
+}
 
 export interface ReviewFiles {
   open(filePath: string): Promise<OpenedWorkspace>;
@@ -77,19 +96,12 @@ export async function saveTableWorkspace(
 
   const now = new Date().toISOString();
   const snapshot: WorkspaceSnapshotV2 = {
-    schemaVersion: 2,
+    ...TABLES_ALONE,
     projectId: request.projectId || randomUUID(),
-    projectName: '表格审查',
     createdAt: request.createdAt || now,
     updatedAt: now,
     activeDocumentId: request.activeSessionId || tables[0].session.id,
-    contentRevision: 1,
     documents: tables.map(({ session, draft }) => documentOf(session, draft)),
-    rulesetSnapshot: null,
-    profileSnapshot: null,
-    projectModeSnapshot: null,
-    reviewDecisionEvents: [],
-    workspaceCorrections: [],
   };
   const sourceRefs: Record<string, SourceRef> = {};
   for (const { session } of tables) sourceRefs[session.id] = await sessions.liveSourceRef(session);
@@ -159,7 +171,7 @@ async function openDocuments(
     failures: snapshot.documents
       .filter(({ fileKind }) => fileKind !== 'excel')
       .map(({ fileName }) => ({ fileName, error: '此入口仅打开表格审查进度' })),
-    filePath,
+    filePath: isSavedHere(snapshot) ? filePath : undefined,
     projectId: snapshot.projectId,
     activeDocumentId: snapshot.activeDocumentId,
   };

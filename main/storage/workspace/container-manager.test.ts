@@ -62,7 +62,7 @@ test.each([
   [2, 'v2'],
   [1, 'v3'],
 ])('a snapshot of schema %i comes back from %s, and only for the password', async (schemaVersion, layout) => {
-  const { keys, path, manager, hydrator, save } = await newMachine();
+  const { keys, path, hydrator, save } = await newMachine();
   const first = { ...scanDocument('a', { pages: 130 }), relativePath: '卷一/a.pdf' };
   const occurrenceAnchor = first.detection.entities[0].anchor;
   const texts = {
@@ -85,7 +85,7 @@ test.each([
   await expectProject(hydrator.open(path), project);
   keys.lock();
   await expect(hydrator.open(path)).rejects.toMatchObject({ code: 'KEY_HIERARCHY_LOCKED' });
-  await expectProject(hydrator.openReader(await manager.openCompatible(path, true)), project);
+  await expectProject(hydrator.openForProtectedWrite(path), project);
 });
 
 test('a reader of the second layout alone opens no other, and while the keys are locked only for a write', async () => {

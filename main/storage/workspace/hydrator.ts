@@ -42,6 +42,11 @@ export class QavHydrator {
     return this.openReader(await this.#manager.openCompatible(filePath));
   }
 
+  /** Works while the keys are locked. For callers outside the application. */
+  async openForProtectedWrite(filePath: string): Promise<HydratedWorkspace> {
+    return this.openReader(await this.#manager.openCompatible(filePath, true));
+  }
+
   /** Takes over the reader, and closes it when it fails. */
   async openReader(reader: QavReader): Promise<HydratedWorkspace> {
     const isV2 = reader instanceof QavV2SecureReader;

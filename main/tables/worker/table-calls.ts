@@ -23,6 +23,7 @@ import type {
 import type { DiskTableOpening } from '../disk/disk-table.ts';
 import type { RestoreMappings, TableRestoreOptions } from '../output/restore.ts';
 import type { RecognitionContext, RecognitionTiming } from '../recognition/detect-table.ts';
+import type { TableWorkerStats } from './worker-stats.ts';
 
 interface Call<Input, Result, Progress = TableOperationProgress> {
   input: Input;
@@ -71,4 +72,6 @@ export interface TableCalls {
     RecognitionEvent
   >;
   'token-counts': Call<readonly string[], Record<string, number>>;
+  /** For callers outside the application. */
+  stats: Call<void, TableWorkerStats>;
 }

@@ -62,6 +62,7 @@ export function tableHandlers(): RequestHandlers<TableCalls> {
     'write-restore': ({ filePath, mappings, options }) =>
       writeRestoredTable(table, filePath, mappings, options),
     'token-counts': (tokens) => countTableTokens(table, tokens),
+    stats: async () => (await import('./worker-stats.ts')).workerStats(table.store),
     async detect({ enabledTypes, context, port }, { report }) {
       if (isRecognising) throw new Error('本表格正在识别，请停止后重试');
       const controller = new AbortController();

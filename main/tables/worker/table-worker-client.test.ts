@@ -162,6 +162,25 @@ test('knows the pseudonyms of its whole text', async () => {
   expect(client.book.tokensInText).toEqual(['【姓名001】']);
 });
 
+test('a table that is given and taken back as bytes', async () => {
+  const client = await TableWorkerClient.open('a.csv', CSV);
+  onTestFinished(() => client.dispose());
+  expect(await client.sourceRange(4, 6)).toEqual(new Uint8Array(CSV.subarray(4, 10)));
+  const { buffer: restored, replacements } = await client.restore({ 张三: '李四' });
+  expect(replacements).toBe(ROWS.length);
+  expect(iconv.decode(restored, 'gb18030')).toBe(iconv.decode(CSV, 'gb18030').replaceAll('张三', '李四'));
+
+  const first = await client.call('stats', undefined);
+  expect(first).toMatchObject({ blocks: expect.any(Number), storedCells: 2 * (ROWS.length + 1) });
+  await client.detect(TYPES, recognize);
+  const { heapPeak, heapUsed } = await client.call('stats', undefined);
+  expect(heapPeak).toBeGreaterThanOrEqual(Math.max(first.heapPeak, heapUsed));
+  await client.dispose();
+  expect(await readdir(temporary)).toEqual([]);
+  await expect(client.sourceRange(0, 1)).rejects.toThrow('原件已关闭');
+  await expect(client.recover()).rejects.toMatchObject({ code: 'TABLE_SESSION_CLOSED' });
+});
+
 test('its temporary files are noise, and go with it', async () => {
   const client = await streamed('a.csv', CSV);
   expect((await buffer(client.sourceStream())).equals(CSV)).toBe(true);
@@ -230,6 +249,11 @@ test('a killed worker fails its recognition or export, repeats a read, and is re
   killAtNextRequest();
   await expect(client.writeOutput(join(temporary, 'out'), [], 'md', true)).rejects.toMatchObject(lost);
   await client.restart();
+  await (post.mock.contexts.at(-1) as Worker).terminate();
+  await client.recover();
+  const requests = post.mock.calls.length;
+  await client.recover();
+  expect(post.mock.calls.length).toBe(requests);
   killAtNextRequest();
   expect((await client.read({ col: 1 })).sheets[0].cells).toHaveLength(ROWS.length + 1);
 });

@@ -1,12 +1,12 @@
 // The main thread's end of a large table. It keeps the encrypted source, so a worker that is lost can be replaced by one
 // that parses it again.
-import { mkdtemp } from 'node:fs/promises';
+import { mkdtemp, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { entryFile } from '#main/base/app-entry.ts';
 import { asDataFolderError } from '#main/base/data-folder.ts';
 import { getSafeTempDir } from '#main/base/paths.ts';
-import { makeWorkFolder, removeWorkFolder } from '#main/base/work-folders.ts';
+import { inWorkFolder, makeWorkFolder, removeWorkFolder } from '#main/base/work-folders.ts';
 import { type RequestOptions, WorkerClient } from '#main/base/worker-client.ts';
 import { createAbortError, throwIfAborted } from '#shared/abort-error.ts';
 import type { KnownName } from '#shared/entities/known-names.ts';
@@ -60,6 +60,24 @@ export class TableWorkerClient {
     this.#opening = opening;
   }
 
+  static open(
+    fileName: string,
+    bytes: Uint8Array,
+    csvDelimiter?: string,
+    workerPath?: string,
+    task?: TableOperationTask,
+  ): Promise<TableWorkerClient> {
+    const { length } = bytes;
+    return TableWorkerClient.openStream(
+      fileName,
+      Readable.from([bytes]),
+      length,
+      csvDelimiter,
+      workerPath,
+      task,
+    );
+  }
+
   /** Uses up the stream. After a failure nothing is left on disk. */
   static async openStream(
     fileName: string,
@@ -91,10 +109,10 @@ export class TableWorkerClient {
   /** The one request that is repeated after the loss of the worker: the user has only scrolled. */
   async read(query: TableReadQuery = {}) {
     try {
-      return await this.#call('read', query);
+      return await this.call('read', query);
     } catch (error) {
       if (codeOf(error) !== WORKER_EXIT) throw error;
-      return this.#call('read', query);
+      return this.call('read', query);
     }
   }
 
@@ -105,23 +123,23 @@ export class TableWorkerClient {
     task?: TableOperationTask,
     scope?: TableScope,
   ) {
-    return this.#call('search', { entities, query, preview, scope }, task);
+    return this.call('search', { entities, query, preview, scope }, task);
   }
 
   audit(entities: Entities, text: string, type: string, scope?: TableScope, task?: TableOperationTask) {
-    return this.#call('audit', { entities, text, type, scope }, task);
+    return this.call('audit', { entities, text, type, scope }, task);
   }
 
   findReadable(masked: MaskedPlaces, texts: readonly KnownName[], task?: TableOperationTask) {
-    return this.#call('find-readable', { masked, texts }, task);
+    return this.call('find-readable', { masked, texts }, task);
   }
 
   formulaPlan(entities: Entities, task?: TableOperationTask) {
-    return this.#call('formula-plan', { entities }, task);
+    return this.call('formula-plan', { entities }, task);
   }
 
   validateOutput(entities: Entities, format: TableOutputFormat, consent: boolean, task?: TableOperationTask) {
-    return this.#call('validate-output', { entities, format, consent }, task);
+    return this.call('validate-output', { entities, format, consent }, task);
   }
 
   writeOutput(
@@ -134,15 +152,24 @@ export class TableWorkerClient {
     sheetNameMarks?: SheetNameMarks,
   ) {
     const request = { filePath, entities, format, consent, csvUtf8, sheetNameMarks };
-    return this.#call('write-output', request, task);
+    return this.call('write-output', request, task);
   }
 
   writeRestore(filePath: string, mappings: RestoreMappings, options?: TableRestoreOptions) {
-    return this.#call('write-restore', { filePath, mappings, options });
+    return this.call('write-restore', { filePath, mappings, options });
+  }
+
+  /** Answers the file itself, too. For callers outside the application. */
+  restore(mappings: RestoreMappings, options?: TableRestoreOptions) {
+    return inWorkFolder(async (folder) => {
+      const path = join(folder, 'restored');
+      const counts = await this.writeRestore(path, mappings, options);
+      return { ...counts, buffer: await readFile(path) };
+    });
   }
 
   tokenCounts(tokens: readonly string[]) {
-    return this.#call('token-counts', tokens);
+    return this.call('token-counts', tokens);
   }
 
   /** A recognition that is stopped still reports its last progress, from which a later one resumes. */
@@ -158,7 +185,7 @@ export class TableWorkerClient {
     const { port, close } = answeringPort(recognize);
     signal?.addEventListener('abort', close);
     try {
-      return await this.#call(
+      return await this.call(
         'detect',
         { enabledTypes, context, port },
         {
@@ -181,11 +208,21 @@ export class TableWorkerClient {
     );
   }
 
+  /** Up to 1 MB. For callers outside the application. */
+  sourceRange(start: number, length: number): Promise<Uint8Array> {
+    return this.#opening.source.read(start, length);
+  }
+
+  /** Resolves when a worker has the table open: a new one, if the last has been lost. */
+  async recover(): Promise<void> {
+    if (this.#disposal) throw codedError('TABLE_SESSION_CLOSED', '表格会话已结束');
+    await this.#running().ready;
+  }
+
   /** Open requests fail as if the worker had been lost. */
   async restart(): Promise<void> {
-    if (this.#disposal) throw codedError('TABLE_SESSION_CLOSED', '表格会话已结束');
     await this.#endThread();
-    await this.#running().ready;
+    await this.recover();
   }
 
   /** The worker's keys and files end with its thread. */
@@ -196,7 +233,8 @@ export class TableWorkerClient {
     return this.#disposal;
   }
 
-  async #call<Method extends keyof TableCalls>(
+  /** Any request by its name. */
+  async call<Method extends keyof TableCalls>(
     method: Method,
     input: TableCalls[Method]['input'],
     options?: RequestOptions<TableCalls[Method]['progress']>,

@@ -214,6 +214,7 @@ export const useIntake = defineStore('workbench-intake', () => {
     pickFolder,
     handleFileDrop,
     importForAiJob,
+    areSettingsFit,
     removeFile,
     clearFiles,
     startDesensitizationInline,

@@ -88,5 +88,5 @@ export const useImporting = defineStore('workbench-importing', () => {
     return items;
   }
 
-  return { conversion: conversion.status, refusal, importFiles };
+  return { conversion: conversion.status, refusal, importFiles, reportFailures };
 });
