@@ -1,5 +1,5 @@
 // An amount that was read from a selected region is written into the document's text, and moves what stands behind
-// it. The findings of such a document are placed by their boxes.
+// it. The findings of such a document are placed by their boxes, and without any by their offsets.
 
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -52,7 +52,11 @@ export function boxPlacer(document: CanonicalDocumentSidecar): (match: PIIMatch)
       return { ...placed, meta: { ...meta, pdfRegionCoordinatesUnresolved: false } };
     }
     const own = matchOffsets(match);
-    const isWhereItSays = places.some(({ start, end }) => start === own?.start && end === own.end);
+    const isWhereItSays =
+      boxesOf(match).length > 0
+        ? places.some(({ start, end }) => start === own?.start && end === own.end)
+        : own &&
+          normalizeRegionAmount(document.text.slice(own.start, own.end)) === normalizeRegionAmount(text);
     return isWhereItSays || !standsTwice(text) ? match : withoutCertainPlace(match);
   };
 }

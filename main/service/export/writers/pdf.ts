@@ -12,17 +12,23 @@ import type { FindOpenPlaces } from '#main/visual/masks/mask-drawing.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
-import { matchPageNumbers, pdfMaskGeometryError } from '#shared/geometry/mask-geometry.ts';
+import {
+  matchOffsets,
+  matchPageNumbers,
+  pdfMaskGeometryError,
+  withMatchOffsets,
+} from '#shared/geometry/mask-geometry.ts';
 import { groupMasksByPage, hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { textOf } from '#shared/unknown-values.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import { exportChannels, isPreflightBlock } from '../export-channels.ts';
 import { assertAllEntitiesLocated, assertPdfTextAnchors, regionEvidenceOf } from '../export-prechecks.ts';
 import { applyFailureCode } from '../failure-code.ts';
 import { generateDesensitizedDocx } from '../masked-text-docx.ts';
-import { maskTextCopy, withUnmarkedPlaces } from './confirmed-texts.ts';
+import { maskTextCopy, readingsOf, withUnmarkedPlaces } from './confirmed-texts.ts';
 import { exportAsMarkdown, type MarkdownExport } from './markdown-export.ts';
 import { withPageSizes } from './page-sizes.ts';
 import { checkPaint, linesOf } from './paint-check.ts';
@@ -163,10 +169,49 @@ async function prepareText(
     async write(outputPath) {
       const placed = await withPageSizes(matches, document, source.buffer);
       const pdf = withoutSecondReadings({ text, document, matches: placed });
-      const written = mergePdfRegionEvidence(pdf.document, regionEvidenceOf(placed))?.text || pdf.text;
-      return write(outputPath, { ...pdf, matches: await withUnmarkedPlaces(task, written, pdf.matches) });
+      const written = withReadAmounts(pdf, task.request.keptMatches);
+      const request = { ...task.request, keptMatches: written.keptMatches };
+      const all = await withUnmarkedPlaces({ ...task, request }, written.text, written.matches);
+      return write(outputPath, { ...pdf, matches: all });
     },
   };
+}
+
+/**
+ * Amounts that were read from regions come into the text, and what stands behind them moves, be it masked or left
+ * readable. What stands around one reads otherwise.
+ */
+function withReadAmounts({ text, document, matches }: ReviewedPdf, keptMatches: PIIMatch[] = []) {
+  const evidence = regionEvidenceOf(matches);
+  if (!document || evidence.length === 0) return { text: document?.text || text, matches, keptMatches };
+  // Offsets that don't lead to their text may be counted from the start of a page, and stay as they are.
+  const spanOf = (match: PIIMatch) => {
+    const span = matchOffsets(match);
+    const form = span && withoutSpace(document.text.slice(span.start, span.end));
+    return readingsOf(match).some((reading) => withoutSpace(reading) === form) ? span : undefined;
+  };
+  const offsets = [...matches, ...keptMatches].flatMap((match) => {
+    const span = spanOf(match);
+    return span ? [span.start, span.end - 1] : [];
+  });
+  // An empty unit moves along with the character before which it stands.
+  const followers = Array.from(new Set(offsets), (offset) => ({
+    ...{ unitId: `offset-${offset}`, globalStart: offset, globalEnd: offset },
+    ...{ order: 0, text: '', kind: '', sourceRegion: '', anchors: [] },
+  }));
+  const merged = mergePdfRegionEvidence({ ...document, units: [...document.units, ...followers] }, evidence)!;
+  const places = new Map(merged.units.map(({ unitId, globalStart }) => [unitId, globalStart]));
+  const move = (match: PIIMatch): PIIMatch => {
+    const span = spanOf(match);
+    if (!span) return match;
+    const start = places.get(`offset-${span.start}`)!;
+    const end = places.get(`offset-${span.end - 1}`)! + 1;
+    const moved = withMatchOffsets(match, start, end);
+    const now = merged.text.slice(start, end);
+    if (now === document.text.slice(span.start, span.end)) return moved;
+    return { ...moved, meta: { ...match.meta, restoreOriginal: now } };
+  };
+  return { text: merged.text || text, matches: matches.map(move), keptMatches: keptMatches.map(move) };
 }
 
 async function renderSecurePdf(

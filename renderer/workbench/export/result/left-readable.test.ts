@@ -55,6 +55,7 @@ test.each<[string, ReviewEntity[], number]>([
   item.canonicalDocument = { pages: [{ pageNumber: 1, ...PAGE }] } as never;
   item.reviewDraft = { ...(defaultReviewDraft(item) as FindingsDraft), entities } as FindingsDraft;
   expect(countLeftReadable(item, true)).toBe(count);
-  // In a text it is masked wherever it stands.
-  if (!entities.some((entity) => entity.deleted)) expect(countLeftReadable(item)).toBe(0);
+  // In a text a mark hides what it was made for, wherever it lies itself.
+  const isMasked = entities.some(({ deleted, startOffset }) => !deleted && startOffset > 0);
+  expect(countLeftReadable(item)).toBe(isMasked ? 0 : count);
 });

@@ -78,7 +78,7 @@ function placesOf(item: BatchItem, isPainted: boolean): Place[] {
   }
   const entities = findingsDraftOf(item)?.entities ?? [];
   const leaving = onKeptPages(entities, pageDraftOf(item)?.deletedPageNumbers ?? []);
-  const isDrawnOver = isPainted ? drawnOverTest(item, leaving) : () => false;
+  const isDrawnOver = pageDraftOf(item) ? drawnOverTest(item, leaving) : () => false;
   return leaving.flatMap((entity) => {
     const isLeft = isRejectedEntity(entity) || (isPainted && leavesText(entity));
     if (isLeft && isDrawnOver(entity)) return [];

@@ -1,0 +1,85 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { fromPdfOcrPages } from '#main/canonical/sidecar/from-pdf-ocr.ts';
+import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
+import { readDocx } from '#tests/helpers/documents/docx-fixtures.ts';
+import { preparePdfAsDocx } from './pdf.ts';
+import type { ApplyTask } from './task.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'pdf-copies-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const LINES = [
+  '覃玉海付80元，覃玉海收80元。',
+  '清和80元商行由覃玉海到场。',
+  '清和80元商行盖章，覃玉海离场。',
+];
+const SIZE = 20;
+const PAGE = { pageNumber: 1, pageWidth: 1500, pageHeight: 2000 };
+const boxOf = (line: number, from: number, length: number) => ({
+  ...{ x: SIZE * from, y: 3 * SIZE * line, width: SIZE * length, height: SIZE, pageNumber: 1 },
+});
+
+const scan = fromPdfOcrPages({
+  fileName: 'a.pdf',
+  fileType: 'scanned_pdf',
+  pages: [
+    {
+      ...PAGE,
+      ocrText: LINES.join('\n'),
+      lines: LINES.map((text, line) => ({
+        text,
+        bbox: boxOf(line, 0, text.length),
+        charBoxes: [...text].map((char, at) => ({ char, bbox: cornersOf(boxOf(line, at, 1)) })),
+      })),
+    },
+  ],
+});
+
+function found(original: string, line: number, at = LINES[line].indexOf(original)): PIIMatch {
+  const start = scan.units[line].globalStart + at;
+  const bbox = boxOf(line, at, original.length);
+  const space = { ocrImageWidth: 1500, ocrImageHeight: 2000, ocrCropWidthPts: 600, ocrCropHeightPts: 800 };
+  return {
+    ...{ type: 'name_cn', original, masked: '某', position: { start, end: start + original.length } },
+    ...{ confidence: 1, pageNumber: 1, meta: { ...space, bbox } },
+  };
+}
+
+/** The user has framed it, and more of it was read than before. */
+function framed(line: number, at?: number): PIIMatch {
+  const { meta, ...match } = found('80元', line, at);
+  const text = '1,580元';
+  const amount: PIIMatchMeta = {
+    regionAmountBatchId: `${line} ${at}`,
+    regionAmountEvidence: { ...PAGE, text, bbox: meta.bbox! },
+  };
+  const position = { start: 0, end: 0 };
+  return { ...match, type: 'contract_amount', original: text, position, meta: { ...meta, ...amount } };
+}
+
+test('amounts from framed regions move what is masked and what stays readable', async () => {
+  const request = {
+    matches: [
+      ...[framed(0), framed(0, 12), framed(1)],
+      ...[found('覃玉海', 0), found('清和80元商行', 1), found('清和80元商行', 2), found('覃玉海', 2)],
+    ],
+    keptMatches: [found('覃玉海', 0, 8)],
+    reviewDocumentText: scan.text,
+  };
+  const task = {
+    ...{ request, canonicalDocument: scan, fileName: 'a.pdf', source: {}, replacedFiles: new Set() },
+    ...{ signal: new AbortController().signal, report: () => undefined, addCleanupPath: () => undefined },
+  } as unknown as ApplyTask;
+  const prepared = await preparePdfAsDocx(task, () => Promise.reject(new Error('It was reviewed.')));
+  if ('failure' in prepared) throw new Error(prepared.failure);
+  const { outputPath } = await prepared.write(join(folder, 'a.docx'));
+  const text = readDocx(readFileSync(outputPath))
+    .text('word/document.xml')
+    .replace(/<[^>]*>/g, '');
+  // The name on the second line carries no mark, and is masked as the others are.
+  expect(text).toBe('某付某，覃玉海收某。某由某到场。某盖章，某离场。');
+});
