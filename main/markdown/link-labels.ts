@@ -3,6 +3,7 @@
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { MarkdownRegion } from '#shared/markdown/source-sidecar.ts';
+import { planReviewedMasks, type ReviewedEdit } from '#shared/reviewed-edits.ts';
 import { codeSpan, escapeForRegion, escapeMarkup, holdsAddress } from './markdown-escapes.ts';
 import {
   applyPatches,
@@ -75,26 +76,29 @@ function editAddress(
   }
   const text = document.scanText.slice(label.scanStart, label.scanEnd);
   const places = findPatternMatches(text, [...reviewed.keys()]);
+  const marks = replacementsInside(document, label).map((mark, at): ReviewedEdit => {
+    const { scanStart, scanEnd, text: replacement, type } = mark;
+    const [start, end] = [scanStart - label.scanStart, scanEnd - label.scanStart];
+    return { id: `label ${at}`, start, end, replacement, type };
+  });
   const taken = createSpanCover(text.length);
-  for (const { scanStart, scanEnd } of findOverlappingSpans(document.replacements, label)) {
-    taken.add({ start: scanStart - label.scanStart, end: scanEnd - label.scanStart });
-  }
-  const edits: Replacement[] = [];
+  const edits: ReviewedEdit[] = [];
   const longestFirst = [...reviewed].sort(([a], [b]) => b.length - a.length);
-  for (const [original, replacement] of longestFirst) {
+  for (const [original, { text: replacement, type }] of longestFirst) {
     for (const place of places.get(original) ?? []) {
-      if (taken.touches(place)) continue;
+      const isMarked = marks.some(({ start, end }) => start <= place.start && place.end <= end);
+      if (isMarked || taken.touches(place)) continue;
       taken.add(place);
-      edits.push({
-        ...replacement,
-        ids: [],
-        region: label.kind,
-        scanStart: label.scanStart + place.start,
-        scanEnd: label.scanStart + place.end,
-      });
+      edits.push({ id: `address ${place.start}`, ...place, replacement, type });
     }
   }
-  return edits;
+  // A name that was marked within the address goes with it.
+  return planReviewedMasks(text, [...marks, ...edits]).flatMap(({ ids, start, end, replacement }) => {
+    const edit = edits.find(({ id }) => ids.includes(id));
+    const span = { scanStart: label.scanStart + start, scanEnd: label.scanStart + end };
+    const original = text.slice(start, end);
+    return edit ? { ids: [], ...span, original, text: replacement, region: label.kind, type: edit.type } : [];
+  });
 }
 
 /** The uses of each link definition, by its identifier. */

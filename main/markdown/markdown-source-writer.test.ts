@@ -272,6 +272,26 @@ describe('write', () => {
     expect(result).toMatchObject({ success: true, source: '` https://a.cn/张*?张* `' });
   });
 
+  it.each([
+    ['within it', 'abc', '\\*\\*\\*\\*/'],
+    ['over its end', 'd/', '\\*\\*\\*\\*\\*'],
+    ['over all of it', 'https://abc.cn/d/', '\\*'],
+  ])('masks a bare address whole beside a mark %s', (_where, original, source) => {
+    const address = parse('https://abc.cn/d/');
+    const target = address.sidecar.regions.find(({ kind }) => kind === 'link_destination')!;
+    const operationAt = (text: string, scanStart: number, replacement: string, region: string) => ({
+      ...{ operationId: region, original: text, replacement, region, entityType: region },
+      ...{ scanStart, scanEnd: scanStart + text.length },
+    });
+    const operations = [
+      operationAt('https://abc.cn/d', target.scanStart, '****', 'link_destination'),
+      operationAt(original, address.scanText.indexOf(original), '*', 'link_label'),
+    ];
+    const result = new MarkdownSourceWriter().write({ ...address, operations });
+    expect(result).toMatchObject({ success: true, source });
+    expect(result.report.plainBlockCount).toBeUndefined();
+  });
+
   it('writes a file of the same kind', async () => {
     const folder = await mkdtemp(join(tmpdir(), 'markdown-writer-'));
     try {

@@ -3,7 +3,7 @@ import type { MarkdownRegion } from '#shared/markdown/source-sidecar.ts';
 import { planReviewedTextEdits, type ReviewedEdit } from '#shared/reviewed-edits.ts';
 import type { FlattenedLink } from './link-labels.ts';
 import type { Replacement, ReviewedDocument, TextPatch } from './reviewed-document.ts';
-import { findOverlappingSpans, isInside } from './source-mapping.ts';
+import { findOverlappingSpans, isInside, type ScanSpan } from './source-mapping.ts';
 
 const REMOVED_KINDS: ReadonlySet<string> = new Set(['link_destination', 'image_alt']);
 
@@ -13,16 +13,17 @@ export function planReviewedText(
   inlineLinks: ReadonlyMap<MarkdownRegion, FlattenedLink>,
 ): TextPatch[] {
   const removed = sidecar.regions.filter(({ kind }) => REMOVED_KINDS.has(kind));
+  const addressEdits = [...inlineLinks.values()].flatMap((link) => link.addressEdits);
   const edits: ReviewedEdit[] = [];
   const addReplacement = ({ ids, scanStart, scanEnd, text, type }: Replacement) =>
     edits.push({ id: ids.join(), start: scanStart, end: scanEnd, replacement: text, type });
   for (const replacement of replacements) {
-    const goesWithRegion = findOverlappingSpans(removed, replacement).some((region) =>
-      isInside(replacement, region),
+    const around = [removed, addressEdits].flatMap((spans: ScanSpan[]) =>
+      findOverlappingSpans(spans, replacement),
     );
-    if (!goesWithRegion) addReplacement(replacement);
+    if (!around.some((span) => isInside(replacement, span))) addReplacement(replacement);
   }
-  for (const { addressEdits } of inlineLinks.values()) addressEdits.forEach(addReplacement);
+  addressEdits.forEach(addReplacement);
   for (const { id, scanStart, scanEnd } of removed) {
     edits.push({ id: `remove:${id}`, start: scanStart, end: scanEnd, replacement: '', type: '__removed__' });
   }

@@ -249,6 +249,15 @@ test.each<
     { total_replacements: 6, normalized_replacements: 4, fuzzy_matches: 4 },
   ],
   [
+    'a mark of punctuation is the same in both widths',
+    ['A Co.，Ltd.与B：C；D。'],
+    [
+      { text: 'A Co.,Ltd.', pseudonym: '甲' },
+      { text: 'B:C;D.', pseudonym: '乙' },
+    ],
+    '甲与乙',
+  ],
+  [
     'a longer text comes first, and its mask shows no shorter one',
     ['小米汽车有限公司与小米'],
     [

@@ -4,6 +4,8 @@ import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { UNSEEN } from '#shared/unseen.ts';
 
 const IGNORED = new RegExp(`[\\s\\u0085${UNSEEN}]`);
+/** As the review pages compare them. */
+const NARROW_MARK_OF: Readonly<Record<string, string>> = { '，': ',', '。': '.', '：': ':', '；': ';' };
 const ELLIPSIS = '…'.charCodeAt(0);
 
 /**
@@ -17,7 +19,7 @@ function foldedCode(code: number): number {
   const known = FOLDED_CODES[code];
   if (known >= 0) return known;
   const character = String.fromCharCode(code);
-  const cleaned = character === '：' ? ':' : normalizeForMatch(character);
+  const cleaned = NARROW_MARK_OF[character] ?? normalizeForMatch(character);
   FOLDED_CODES[code] = IGNORED.test(character) ? 0 : cleaned.charCodeAt(0);
   return FOLDED_CODES[code];
 }

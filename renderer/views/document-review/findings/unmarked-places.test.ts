@@ -62,10 +62,17 @@ it.each<[string, string, ReviewEntity[], number[], number[]]>([
   ],
   [
     'nor are they a sum, but the cells of a form are, with one digit each',
-    '12500\n\n12\n\n500\n\n1\n\n2\n\n5\n\n0\n\n0',
-    [at(0, '12500', { type: 'contract_amount' })],
+    '12500000\n\n1250\n\n0000\n\n1\n\n2\n\n5\n\n0\n\n0\n\n0\n\n0\n\n0',
+    [at(0, '12500000', { type: 'contract_amount' })],
     [],
-    [16],
+    [22],
+  ],
+  [
+    'two cells are no short text either, but a long one',
+    '浙E7R295，13800138000\n\n浙E\n\n7R295\n\n138001\n\n38000',
+    [at(0, '浙E7R295'), at(8, '13800138000')],
+    [],
+    [32],
   ],
 ])('%s', (_, text, entities, kept, echoes) => {
   const places = unmarkedPlacesOf(

@@ -5,6 +5,7 @@ import { foldAnchorText } from '#renderer/review/model/entities/text/blank-text.
 import { isValidTypedOccurrenceContext } from '#renderer/review/model/entities/text/occurrence-boundaries.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
+import { isMaskedOverBreaks } from '#shared/docx/paragraph-breaks.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { isShortCode, joinsOtherWords, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
@@ -57,9 +58,9 @@ export function unmarkedPlacesOf(
     for (const { start, end } of find(folded)) {
       if (freeParts(taken, { start, end }).length === 0) continue;
       if (isShortCode(folded) && !standsAlone(text, { start, end })) continue;
-      // The writer doesn't take the 1 and the 2 of neighbouring cells for 12 either.
-      const isOverCells = text.slice(start, end).includes('\n\n');
-      if (isOverCells && isShortCode(folded) && !group.some((entity) => /\s/.test(entity.text))) continue;
+      const pieces = text.slice(start, end).split('\n\n');
+      const isOverCells = pieces.length > 1;
+      if (isOverCells && !group.some((entity) => isMaskedOverBreaks(pieces, entity.text))) continue;
       if (isOverCells && group.every((entity) => isOfTwoCells(text, { start, end }, entity))) continue;
       if (group.every((entity) => joinsOtherWords(text, { start, end }, entity.text))) continue;
       const region = regionAt(text, start);

@@ -1,15 +1,13 @@
 // An address or a number over two paragraphs is one finding, but no single paragraph holds its text.
 
-import { foldedText } from '#main/office/reading/folded-text.ts';
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
+import { isCertainOverBreaks, isMaskedOverBreaks } from '#shared/docx/paragraph-breaks.ts';
 import { createLookup, findHits, type HitFilter, writtenText } from '../literals/literal-lookup.ts';
 import { searchText } from '../literals/masking-entities.ts';
 import { type StoryParagraph, textOf } from './story-text.ts';
 
 /** Stands between paragraphs and counts as white space; no text of a document holds it. */
 const BREAK = '\u2029';
-/** Two paragraphs never make up such a text by chance, wherever they cut it. */
-const LEAST_CERTAIN = 8;
 
 /** Notes in the paragraphs which part of such a text each of them holds. */
 export function shareAcrossParagraphs(
@@ -18,15 +16,15 @@ export function shareAcrossParagraphs(
 ): void {
   const breakable = entities.filter((entity) => {
     const search = searchText(entity);
-    return /\S\s+\S/.test(search) || isCertain(foldedText(search));
+    return /\S\s+\S/.test(search) || isCertainOverBreaks(search);
   });
   if (breakable.length === 0) return;
   const lookup = createLookup(breakable);
   const texts = paragraphs.map(textOf);
   const text = texts.join(BREAK);
-  const accepts: HitFilter = ({ search, normalized }, start, end) => {
-    const source = text.slice(start, end);
-    return source.includes(BREAK) && (isCertain(normalized) || breaksWhereSpaced(source, search));
+  const accepts: HitFilter = ({ search }, start, end) => {
+    const pieces = text.slice(start, end).split(BREAK);
+    return pieces.length > 1 && isMaskedOverBreaks(pieces, search);
   };
   let index = 0;
   let paragraphStart = 0;
@@ -52,19 +50,4 @@ export function shareAcrossParagraphs(
       index += 1;
     }
   }
-}
-
-function isCertain(normalized: string): boolean {
-  return normalized.length >= LEAST_CERTAIN;
-}
-
-/**
- * Of a short text a paragraph may end only where the finding itself has white space: a name is never put together from
- * the end of one paragraph and the beginning of the next.
- */
-function breaksWhereSpaced(source: string, search: string): boolean {
-  const offsetsOf = (text: string, gap: RegExp): number[] =>
-    [...text.matchAll(gap)].map(({ index }) => foldedText(text.slice(0, index)).length);
-  const spaces = new Set(offsetsOf(search, /\s+/g));
-  return offsetsOf(source, new RegExp(BREAK, 'g')).every((offset) => spaces.has(offset));
 }
