@@ -88,6 +88,8 @@ it('keeps the figure of a sum whose unit has the next cell', () => {
   const parsed = parse('| 服务 | 5 | 万元 |\n|--|--|--|');
   const across = { ...finding('5\n万元', parsed.scanText.indexOf('5')), type: 'contract_amount' };
   expect(partMatchesAtCells(parsed, [across]).map(({ original }) => original)).toEqual(['5', '万元']);
+  const repeat = { ...across, meta: { source: 'document_entity_consistency' as const } };
+  expect(partMatchesAtCells(parsed, [repeat]).map(({ original }) => original)).toEqual(['万元']);
 });
 
 it('keeps the key of a front matter apart from the name behind it', () => {

@@ -16,7 +16,9 @@ export function partOfMatch(
 ): PIIMatch | undefined {
   const start = Math.max(match.position.start, cell.start);
   const part = text.slice(start, Math.min(match.position.end, cell.end));
-  const isFigure = match.type === 'contract_amount' && FIGURE.test(part);
+  // The repeat of a sum may be none: 3 | 元旦值班 beside 3元 in the text.
+  const isRepeat = match.meta.source === 'document_entity_consistency';
+  const isFigure = match.type === 'contract_amount' && !isRepeat && FIGURE.test(part);
   if (!isFigure && !wanted.test(part)) return undefined;
   const first = start + part.search(/\S/);
   const span = { start: first, end: first + part.trim().length };
