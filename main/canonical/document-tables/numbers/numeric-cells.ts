@@ -1,6 +1,6 @@
 // Which numbers of a table are money worth masking, and which must never be taken for money.
 
-import { isWrongInField } from '#main/entities/fields/field-values.ts';
+import { isWrongInField, typeInField } from '#main/entities/fields/field-values.ts';
 import { isPeriod } from '#main/entities/fields/periods.ts';
 import { cellFields } from '../cells/cell-fields.ts';
 import { isInColumnOfSums } from '../judged-columns.ts';
@@ -122,9 +122,24 @@ function unitBeside(table: NumericTable, cell: TableCell): string | undefined {
   const isLed =
     isUnit(before) && label && !isNumber(label) && !isNumber(after) && !isYearOrDate(value.compact);
   if (!isFollowed && !isLed) return undefined;
+  const unit = isFollowed ? after : before;
+  if (isOfOtherThings(table, value, unit)) return undefined;
   const isRowNumber = cell.colIndex === 0 && isSequenceNumberCell(table, value);
   if (isRowNumber || NUMBERS_THINGS.test(ownColumnLabel(table, cell))) return undefined;
-  return isFollowed ? after.compact : before.compact;
+  return unit.compact;
+}
+
+/** 证券账户 | 0123456789 beside 港元, which is the currency of the account; 数量 | 12 beside 元, where a price is to be filled in. */
+function isOfOtherThings(table: NumericTable, value: GridCell, unit: GridCell): boolean {
+  const fields = cellFields(table.grid);
+  const field = fields.get(value.cell)?.field;
+  const type = field && typeInField(field, value.compact);
+  const ofUnit = fields.get(unit.cell);
+  return (
+    (type !== undefined && type !== 'contract_amount') ||
+    (ofUnit?.isUnderHeader === true && ofUnit.field === '金额') ||
+    /币[种制别]|货币/.test(columnLabelOf(table, unit.cell))
+  );
 }
 
 export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
