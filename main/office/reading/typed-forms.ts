@@ -5,6 +5,9 @@ import { DocxPackage } from './docx-package.ts';
 import { foldedCodeAt, foldedText } from './folded-text.ts';
 import { readPartRoles } from './part-roles.ts';
 
+/** Detection leaves their width alone, and another place may have the other one: 附件3。5万元 is no 3.5万元. */
+const KEPT = /[，。；,.;]/;
+
 /** Each text with the characters of its first place in the document, and its own blanks. Only those that differ. */
 export function findTypedForms(bytes: Uint8Array, texts: readonly string[]): Map<string, string> {
   const whole = readTypedText(new DocxPackage(bytes));
@@ -15,8 +18,10 @@ export function findTypedForms(bytes: Uint8Array, texts: readonly string[]): Map
     let next = places.get(foldedText(text))?.[0]?.start;
     if (next === undefined) continue;
     let form = '';
-    for (let index = 0; index < text.length; index++)
-      form += foldedCodeAt(text, index) ? typed[next++] : text[index];
+    for (let index = 0; index < text.length; index++) {
+      const mark = foldedCodeAt(text, index) ? typed[next++] : text[index];
+      form += KEPT.test(mark) ? text[index] : mark;
+    }
     if (form !== text) forms.set(text, form);
   }
   return forms;

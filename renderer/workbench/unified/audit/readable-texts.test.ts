@@ -280,15 +280,21 @@ test.each([
 test('a Word file masks no short text over two cells, and so asks about it', async () => {
   startPage();
   useDocuments().reviewing = true;
-  const documentText = '车辆浙E7R295，电话13766554433\n\n浙E\n\n7R295\n\n137665\n\n54433';
-  const findings = Object.entries({ 浙E7R295: 'plate_cn', 13766554433: 'phone' }).map(([original, type]) => {
+  const documentText =
+    '车辆浙E7R295，电话13766554433，李明\n\n浙E\n\n7R295\n\n137665\n\n54433\n\n赏桃李\n\n明日到场';
+  const types = { 浙E7R295: 'plate_cn', 13766554433: 'phone', 李明: 'name_cn' };
+  const findings = Object.entries(types).map(([original, type]) => {
     const start = documentText.indexOf(original);
     const position = { start, end: start + original.length };
     const meta = { documentOccurrenceReconciled: true };
     return { type, original, masked: '*', confidence: 0.9, position, meta };
   });
   const item = add('合同.docx', 'docx', { documentText }, findings);
-  expect((await findReadableTexts([item])).map(({ text }) => text)).toEqual(['浙E7R295']);
+  const asked = (await findReadableTexts([item])).map(({ text, isDoubtful }) => [text, isDoubtful ?? false]);
+  expect(asked).toEqual([
+    ['浙E7R295', false],
+    ['李明', true],
+  ]);
 });
 
 test('a picture is searched also when the back end has lost its text, and one without any is named', async () => {

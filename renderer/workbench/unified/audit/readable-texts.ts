@@ -170,6 +170,10 @@ function judgeOf(
       (use === 'doubtful' && !standsByItself(read.text, { start, end })) || asWord.includes(start);
     // 分析 of a firm that nobody has masked as 分析 is no question.
     if (isWord) return masked.has(form) ? { doubt: 'isDoubtful', isSeen: isTouched } : undefined;
+    // 桃李 above 明日 is no 李明 of the same document.
+    const isOverBreak = read.masksByText && read.text.slice(start, end).includes('\n\n');
+    if (isOverBreak && (state === 'found' || state === 'added') && !standsByItself(read.text, { start, end }))
+      return { doubt: 'isDoubtful' };
     if (keepsSums && isSum(sought.type)) return { doubt: 'isTableSum' };
     // Its unit may stand with it here alone: 3.5元
     const isFigure =
