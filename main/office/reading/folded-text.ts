@@ -1,11 +1,10 @@
 // Detection reads a cleaned-up text, the document holds what was typed: spaces inside names, full-width
 // punctuation, a dozen kinds of dash. Both sides are compared in this folded form.
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
+import { NARROW_MARK_OF } from '#shared/narrow-marks.ts';
 import { UNSEEN } from '#shared/unseen.ts';
 
 const IGNORED = new RegExp(`[\\s\\u0085${UNSEEN}]`);
-/** As the review pages compare them. */
-const NARROW_MARK_OF: Readonly<Record<string, string>> = { '，': ',', '。': '.', '：': ':', '；': ';' };
 const ELLIPSIS = '…'.charCodeAt(0);
 
 /**

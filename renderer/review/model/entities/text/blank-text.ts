@@ -1,4 +1,5 @@
 // Blanks and dashes that a reader doesn't tell apart, and the forms of a text that ignore them.
+import { NARROW_MARK_OF } from '#shared/narrow-marks.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
 import { UNSEEN } from '#shared/unseen.ts';
 
@@ -14,14 +15,6 @@ const DASHES = /[\u2010-\u2015\u2212\ufe58\ufe63\uff0d]/g;
 const HYPHEN_CODE = 45;
 
 const WIDE_MARKS = /[（），。：；]/g;
-const NARROW_MARK_OF: Record<string, string> = {
-  '（': '(',
-  '）': ')',
-  '，': ',',
-  '。': '.',
-  '：': ':',
-  '；': ';',
-};
 
 /** Few enough to be the arguments of one call. */
 const CHUNK_UNITS = 32768;
