@@ -1,13 +1,13 @@
 import type { SealCheckResult, SealProgress } from '#bridge/contract/detection.ts';
-import { lazily } from '#main/base/lazily.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { chosenDetectionMode, type DetectionMode } from '#main/engine/detection-mode.ts';
 import { ModelOrRules } from '#main/engine/model-or-rules.ts';
 import { assertNamesSearched, type NameSearch } from '#main/engine/name-search.ts';
 import { TextRecognitionCore } from '#main/engine/recognition-core.ts';
 import { StrategyRouter } from '#main/engine/routing/document-type-router.ts';
-import { ruleModeStrategies } from '#main/engine/rule-mode/rule-mode.ts';
-import { StrategyByMode } from '#main/engine/strategies/strategy-by-mode.ts';
+import { GeneralStrategy } from '#main/engine/strategies/general-strategy.ts';
+import { LegalDocumentStrategy } from '#main/engine/strategies/legal-document-strategy.ts';
+import { OfficialLetterStrategy } from '#main/engine/strategies/official-letter-strategy.ts';
 import {
   TextCorePipeline,
   type TextDetectionOptions,
@@ -95,19 +95,14 @@ export class DesensitizationEngine {
     this.#image = createImagePipeline(this, services);
     // With the name model every type of document is read alike.
     const alike = new ModelOrRules(this.nameSearch);
-    // Made when they are needed, since one of them starts the model. That takes a while, so rule mode begins at once.
-    const rules = lazily(ruleModeStrategies);
-    if (this.detectionMode === 'rules') rules();
-    const legal = new StrategyByMode(alike, () => rules().legal);
-    const letter = new StrategyByMode(alike, () => rules().letter);
-    const general = new StrategyByMode(alike, () => rules().general);
+    const legal = new LegalDocumentStrategy(alike);
     const strategies = {
       judgment: legal,
       complaint: legal,
       reply: legal,
       contract: legal,
-      officialLetter: letter,
-      default: general,
+      officialLetter: new OfficialLetterStrategy(alike),
+      default: new GeneralStrategy(alike),
     };
     this.router = new StrategyRouter(strategies, { docThreshold: DOCUMENT_THRESHOLD });
     this.textRecognitionCore = new TextRecognitionCore(this.router);

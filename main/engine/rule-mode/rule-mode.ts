@@ -13,17 +13,7 @@ import { backfillGlossaryAbbreviations } from './completion/glossary-abbreviatio
 import { detectKinshipAndRoleNames } from './completion/kinship-names.ts';
 import { applyPrimaryPartyConsistency } from './completion/party-consistency.ts';
 import { applyHighConfidenceRescanToMainChain } from './rescan/seed-rescan.ts';
-import { GeneralStrategy } from './strategies/general-strategy.ts';
-import { OfficialLetterStrategy } from './strategies/official-letter-strategy.ts';
 import { RuleStrategy } from './strategies/rule-strategy.ts';
-
-export function ruleModeStrategies() {
-  return {
-    legal: new RuleStrategy(),
-    letter: new OfficialLetterStrategy(),
-    general: new GeneralStrategy(),
-  };
-}
 
 /** For any kind of document. The model isn't even started. */
 export const readByRulesAlone = (text: string, context: StrategyContext): Promise<PIIMatch[]> =>

@@ -3,12 +3,12 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { NerProgressUpdate } from '../ner/ner-direct.ts';
 import { setNerService } from '../ner/ner-service.ts';
 import type { NerClient, NerSpan } from '../ner/protocol.ts';
-import { GeneralStrategy } from '../rule-mode/strategies/general-strategy.ts';
 import { findLabeledNames } from '../rule-mode/strategies/labeled-names.ts';
-import { OfficialLetterStrategy } from '../rule-mode/strategies/official-letter-strategy.ts';
 import { BaseStrategy, type StrategyContext } from './base-strategy.ts';
 import { ContractStrategy } from './contract-strategy.ts';
+import { GeneralStrategy } from './general-strategy.ts';
 import { LegalDocumentStrategy } from './legal-document-strategy.ts';
+import { OfficialLetterStrategy } from './official-letter-strategy.ts';
 
 afterEach(() => {
   setNerService(undefined);
@@ -161,10 +161,12 @@ test('landlines of Taiwan are known by their script', async () => {
 test('without the model a text fails, unless the rules are to do without it', async () => {
   useModel([], { ready: false });
   const letter = '签发人：李明，电话13812345678';
-  await expect(new BaseStrategy().processAsync(letter)).rejects.toThrow('NER 直出初始化失败');
-  expect(originals(await new OfficialLetterStrategy().processAsync(letter))).toEqual(['李明', '13812345678']);
+  const strategies = [new LegalDocumentStrategy(), new OfficialLetterStrategy(), new GeneralStrategy()];
+  for (const strategy of [new BaseStrategy(), ...strategies])
+    await expect(strategy.processAsync(letter)).rejects.toThrow('NER 直出初始化失败');
   vi.stubEnv('NER_DIRECT', '0');
-  expect(originals(await new LegalDocumentStrategy().processAsync(letter))).toEqual(['李明', '13812345678']);
+  for (const strategy of strategies)
+    expect(originals(await strategy.processAsync(letter))).toEqual(['李明', '13812345678']);
 });
 
 test.each([
@@ -196,6 +198,7 @@ test('by rules a general text gives its labelled fields and the certain findings
     ['address', '平安里1号', 0.92],
     ['name_cn', '赵六', Number.NaN],
   ];
+  vi.stubEnv('NER_DIRECT', '0');
   // What the text shows by itself comes on top, with the model or without it.
   const detect = async () => {
     const matches = await new GeneralStrategy().processAsync(text);

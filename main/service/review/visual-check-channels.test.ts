@@ -57,7 +57,7 @@ describe('searching pages again', () => {
       return [];
     });
     expect(await retryVisualCheck(checks, retry)).toMatchObject({
-      newCandidateCount: 2,
+      newMatches: [{}, {}],
       detectorCalls: 3,
       renderedPages: [1, 3],
       mergedMatches: [{ meta: { ocrImageWidth: 10, ocrImageHeight: 20 } }, {}],
@@ -81,7 +81,7 @@ describe('searching pages again', () => {
     });
     const types: VisualType[] = ['seal'];
     const answer = await retryVisualCheck(checks, { ...retry, types, candidates, signal: stopped.signal });
-    expect(answer).toMatchObject({ newCandidateCount: 1, detectorCalls: 1 });
+    expect(answer).toMatchObject({ newMatches: [{ original: 'new' }], detectorCalls: 1 });
     expect(answer.mergedMatches.map(({ original }) => original)).toEqual([
       'another type',
       'another page',

@@ -152,8 +152,7 @@ export async function retryVisualCheck(checks: VisualCheckRegistry, retry: Visua
     return replaceVisualMatchesOnPages(earlier, fresh, { type, pages: searched });
   });
   const mergedMatches = [...ofOtherTypes, ...ofTypes];
-  const newCandidateCount = [...found.values()].reduce((sum, { length }) => sum + length, 0);
-  return { newCandidateCount, mergedMatches, detectorCalls, renderedPages };
+  return { newMatches: [...found.values()].flat(), mergedMatches, detectorCalls, renderedPages };
 }
 
 function refusal(errorCode: string, error: string): Extract<VisualRetryAnswer, { success: false }> {
@@ -183,8 +182,15 @@ export async function retryVisualTypes(
     const dpi = types.includes('qr') || types.includes('seal') ? FINE_DPI : COARSE_DPI;
     const detectors = createDetectors(visual);
     const render = (pageNumbers: number[]) => renderPageImages(bytes, { pageNumbers, dpi, mayShrink: true });
-    const result = await retryVisualCheck(checks, { docId, types, pages, detectors, render });
-    return { success: true, matrix: checks.getVisualCheckMatrix(docId)!, ...result };
+    const { newMatches, ...result } = await retryVisualCheck(checks, {
+      docId,
+      types,
+      pages,
+      detectors,
+      render,
+    });
+    const matrix = checks.getVisualCheckMatrix(docId)!;
+    return { success: true, matrix, newCandidateCount: newMatches.length, ...result };
   } catch (error) {
     const message = messageOf(error);
     if (error instanceof VisualCheckTaskNotFoundError) return refusal(error.code, message);

@@ -373,3 +373,14 @@ test('an address ends before the telephones in its cell', async () => {
   const behind = await detect([['收货地址', '沈伯 13812345678 东坝3栋502室']]);
   expect(behind.find(({ type }) => type === 'address')?.original).toContain('东坝3栋502室');
 });
+
+test('a caller may end the search, which a model that fails does not', async () => {
+  const rows = [['姓名', '张三', '备注', '李四住在平安里']];
+  const stop = () => {
+    throw new Error('stopped');
+  };
+  useNameModel({}, { failsOn: '李四' });
+  await expect(detect(rows)).resolves.toEqual(expect.any(Array));
+  useNameModel({});
+  await expect(detect(rows, { onProgress: stop })).rejects.toThrow('stopped');
+});

@@ -52,7 +52,8 @@ export async function detectTableCellEntities(
     anchorToBodyText = true,
     enableColumnProfile = false,
     scansLongCells = false,
-    ...nerOptions
+    onProgress,
+    confirmedSemanticCellKeys,
   }: TableDetectionOptions = {},
 ): Promise<PIIMatch[]> {
   if (cells.length === 0 || (anchorToBodyText && !bodyText)) return [];
@@ -67,9 +68,19 @@ export async function detectTableCellEntities(
   const longest = scansLongCells ? Number.POSITIVE_INFINITY : LONGEST_SCANNED_CELL;
   structural.push(...scanCellFormats(cells, structural, sourceKind, longest));
   const denied = new Set(deniedNames(cells).map((value) => valueKey(value.valueCell, value)));
+  let callerError: unknown = null;
+  const tellCaller: NerCellOptions['onProgress'] = (done, total) => {
+    try {
+      onProgress?.(done, total);
+    } catch (error) {
+      callerError = error;
+      throw error;
+    }
+  };
+  const nerOptions = { onProgress: tellCaller, confirmedSemanticCellKeys };
   const read = await detectNerTableCellEntities(cells, sourceKind, labels, nerOptions).catch(
     (error: unknown): PIIMatch[] => {
-      if (isAbortError(error)) throw error;
+      if (isAbortError(error) || error === callerError) throw error;
       // What the structure shows stays, and whoever reviews it is told.
       search.hasOnlyRules = true;
       appendCrashLog(`names in tables not searched format=${sourceKind} code=${crashLogCode(error)}`);

@@ -28,7 +28,7 @@ export const NER_CELL_TYPES: ReadonlySet<string> = new Set(['name_cn', 'org_name
 const READERS = 2;
 
 export interface NerCellOptions {
-  /** Told after each reading of the model. For callers outside the application, whose cancellation ends the search. */
+  /** Told after each reading of the model. For callers outside the application; what it throws ends the search. */
   onProgress?: (done: number, total: number) => void;
   /** Cells that need no reading of their own. */
   confirmedSemanticCellKeys?: ReadonlySet<string>;

@@ -31,8 +31,8 @@ const EXPLICIT_NAME_FIELD_PATTERN =
 const EXPLICIT_ORG_FIELD_PATTERN =
   /(?:单位名称|公司名称|机构名称|工作单位|任职单位|用人单位|所属单位|发文机关)[：:]\s*([\u4e00-\u9fa5A-Za-z0-9（）()·]{3,50})(?=$|[\s，,。；;])/g;
 
-export class GeneralStrategy extends RuleStrategy {
-  override readonly name = 'GeneralStrategy';
+export class GeneralRules extends RuleStrategy {
+  override readonly name = 'GeneralRules';
   private readonly client = startModel();
 
   override async processAsync(text: string, context: StrategyContext = {}): Promise<PIIMatch[]> {

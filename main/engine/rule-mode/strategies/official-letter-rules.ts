@@ -108,8 +108,8 @@ const PLACE_RULES: readonly PlaceRule[] = [
 
 const TITLE_INSIDE = /^.*?(?:证据移送清单|调取证据通知书|立案决定书|通知书|决定书)/;
 
-export class OfficialLetterStrategy extends RuleStrategy {
-  override readonly name = 'OfficialLetterStrategy';
+export class OfficialLetterRules extends RuleStrategy {
+  override readonly name = 'OfficialLetterRules';
 
   override applyTypeSpecificRules(text: string): PIIMatch[] {
     const found = LABELED_NAMES.flatMap(({ labels, confidence, source }) =>
