@@ -206,13 +206,20 @@ test('the review tells callers what it has drawn, and its log nothing of the doc
     },
   });
   await page.waitForSelector('[data-page="2"] .entity-bbox');
-  const told = await page.$eval('.review-frame', (root) => {
-    type Handle = Record<string, () => unknown>;
-    type Root = Element & { __vueParentComponent: { parent: { exposed: Handle } } };
-    const handle = (root as Root).__vueParentComponent.parent.exposed;
-    const names = ['getTotalPages', 'getConflictCount', 'isPseudonymPreviewCurrent', 'getRenderDiagnostics'];
-    return names.map((name) => handle[name]());
-  });
+  const ask = (...names: string[]) =>
+    page.$eval(
+      '.review-frame',
+      (root, asked) => {
+        type Handle = Record<string, (on?: boolean) => unknown>;
+        type Root = Element & { __vueParentComponent: { parent: { exposed: Handle } } };
+        const handle = (root as Root).__vueParentComponent.parent.exposed;
+        return asked.map((name) => handle[name](true));
+      },
+      names,
+    );
+  const told = await ask(
+    ...['getTotalPages', 'getConflictCount', 'isPseudonymPreviewCurrent', 'getRenderDiagnostics'],
+  );
   const drawn = { renderedSegmentCount: 1, hasRenderedHighlight: true };
   expect(told).toMatchObject([
     ...[2, 0, true],
@@ -224,6 +231,9 @@ test('the review tells callers what it has drawn, and its log nothing of the doc
       ],
     },
   ]);
+  await ask('setPreviewMode');
+  await page.waitForSelector('[data-page="2"] .entity-mask');
+  expect(await ask('getRenderDiagnostics')).toMatchObject([{ diagnostics: [drawn, drawn] }]);
 
   const log = () => page.evaluate(() => localStorage.getItem('PDF_REVIEW_LOGS')!.split('\n'));
   expect((await log()).map((line) => line.replace(/^\S+Z: /, ''))).toEqual([

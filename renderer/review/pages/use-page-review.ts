@@ -12,7 +12,7 @@ import { useStepRecorder, useUndo } from '../screen/undo.ts';
 import type { TypedText } from '../screen/view-contract.ts';
 import type { PageReviewEmit, PageReviewProps } from './page-review-contract.ts';
 import { usePageSearch } from './search/use-page-search.ts';
-import { type AdjustTarget, BOX_SELECTOR } from './surface-contract.ts';
+import type { AdjustTarget } from './surface-contract.ts';
 import type { AmountSource } from './tools/amounts/region-amounts.ts';
 import { usePageTools } from './tools/use-page-tools.ts';
 import { usePageCompletion } from './units/completion.ts';
@@ -200,12 +200,7 @@ export function usePageReview(props: PageReviewProps, emit: PageReviewEmit, kind
     openProjectAuditSearch: (text: string) => searchFor(text, 'out'),
     showProjectMissedCandidate,
     getRenderDiagnostics: () =>
-      renderDiagnosticsOf(
-        'pdf-overlay',
-        findings.entities.value,
-        pane.surface.value?.scrollElement(),
-        BOX_SELECTOR,
-      ),
+      renderDiagnosticsOf('pdf-overlay', findings.entities.value, pane.surface.value?.scrollElement()),
     isPseudonymPreviewCurrent: masking.pseudonyms.isPseudonymPreviewCurrent,
     getConflictCount: () => findings.conflicts.value.length,
   };

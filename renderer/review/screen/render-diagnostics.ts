@@ -17,17 +17,18 @@ export interface RenderDiagnostics {
   }[];
 }
 
+/** Each names its finding, in the preview too. A button beside it is no part of it. */
+const MARKS = '[data-id]:not(button)';
+
 const pageOf = (mark: Element): number =>
   Number(mark.closest('[data-page]')?.getAttribute('data-page') ?? Number.NaN);
 
-/** `selector` finds the marks, each of which names its finding. */
 export function renderDiagnosticsOf(
   source: RenderDiagnostics['source'],
   entities: readonly ReviewEntity[],
   surface: Element | null | undefined,
-  selector: string,
 ): RenderDiagnostics {
-  const drawn = surface?.querySelectorAll(selector) ?? [];
+  const drawn = surface?.querySelectorAll(MARKS) ?? [];
   const marksById = groupBy(drawn, (mark) => mark.getAttribute('data-id'));
   const diagnostics = entities
     .filter(({ deleted }) => !deleted)

@@ -9,7 +9,6 @@ import { useNotice } from '#renderer/review/screen/notice.ts';
 import { renderDiagnosticsOf } from '#renderer/review/screen/render-diagnostics.ts';
 import { useStepRecorder, useUndo } from '#renderer/review/screen/undo.ts';
 import type { DocumentReviewHandle, DocumentReviewProps, ReviewEmit } from './review-contract.ts';
-import { MARK_SELECTOR } from './surface-contract.ts';
 import { useAudit } from './units/audit.ts';
 import { useBatchAdd } from './units/batch-add.ts';
 import { useCompletion } from './units/completion.ts';
@@ -98,7 +97,6 @@ export function useDocumentReview(props: DocumentReviewProps, emit: ReviewEmit) 
         pane.showsDocx.value ? 'docx-preview' : 'plain-text',
         findings.entities.value,
         pane.surface.value?.scrollElement(),
-        MARK_SELECTOR,
       ),
     isPseudonymPreviewCurrent: masking.pseudonyms.isPseudonymPreviewCurrent,
   };
