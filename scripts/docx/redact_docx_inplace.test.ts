@@ -249,13 +249,14 @@ test.each<
     { total_replacements: 6, normalized_replacements: 4, fuzzy_matches: 4 },
   ],
   [
-    'a mark of punctuation is the same in both widths',
-    ['A Co.，Ltd.与B：C；D。'],
+    'a mark of punctuation is the same in both widths, but no sentence ends within a number',
+    ['A Co.，Ltd.与B：C；D。', '见附件3。5万元与3.5万元'],
     [
       { text: 'A Co.,Ltd.', pseudonym: '甲' },
       { text: 'B:C;D.', pseudonym: '乙' },
+      { text: '3.5万元', pseudonym: '丙' },
     ],
-    '甲与乙',
+    '甲与乙|见附件3。5万元与丙',
   ],
   [
     'a longer text comes first, and its mask shows no shorter one',

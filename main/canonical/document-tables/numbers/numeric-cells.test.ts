@@ -96,6 +96,7 @@ test.each([
   ['客户|传真|结算 青禾|88123456|美元', ''],
   ['品名|数量|单价 木门|12|元', ''],
   ['日期|标准|币种 三月|20240105|美元', ''],
+  ['姓名|天数|补助标准 张明华|12|元', ''],
   ['货币|规模|对应 欧元|7.85|人民币', ''],
 ])('with a unit in a cell of its own, the sums of %s are "%s"', (table, sums) => {
   const cells = tableOf(table.split(' ').map((row) => row.split('|')));

@@ -129,16 +129,20 @@ function unitBeside(table: NumericTable, cell: TableCell): string | undefined {
   return unit.compact;
 }
 
+/** 币种, 补助标准 */
+const OWN_CURRENCY_OR_PRICE = /币[种制别]|原币|货币(?!单位)|标准|待遇/;
+
 /** 证券账户 | 0123456789 beside 港元, which is the currency of the account; 数量 | 12 beside 元, where a price is to be filled in. */
 function isOfOtherThings(table: NumericTable, value: GridCell, unit: GridCell): boolean {
   const fields = cellFields(table.grid);
   const field = fields.get(value.cell)?.field;
   const type = field && typeInField(field, value.compact);
   const ofUnit = fields.get(unit.cell);
+  const unitHeader = columnLabelOf(table, unit.cell);
   return (
     (type !== undefined && type !== 'contract_amount') ||
     (ofUnit?.isUnderHeader === true && ofUnit.field === '金额') ||
-    /币[种制别]|货币/.test(columnLabelOf(table, unit.cell))
+    (OWN_CURRENCY_OR_PRICE.test(unitHeader) && unitHeader !== columnLabelOf(table, value.cell))
   );
 }
 
