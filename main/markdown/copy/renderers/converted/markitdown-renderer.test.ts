@@ -64,7 +64,7 @@ test('appends what the review read in the pictures', async () => {
 });
 
 test.each([
-  ['markitdown_memory_limit_exceeded', DOCX, { memoryLimitBytes: 40 * MIB }],
+  ['markitdown_memory_limit_exceeded', DOCX, { memoryLimitBytes: MIB }],
   ['markitdown_conversion_failed: ', DOCX, { outputLimitBytes: 10 }],
   ['markitdown_conversion_failed: ', Buffer.from('no archive'), {}],
 ])('a conversion that fails leaves no file (%s)', async (message, sourceBuffer, limits) => {
