@@ -1,5 +1,6 @@
 // Which numbers of a table are money worth masking, and which must never be taken for money.
 
+import { oncePer } from '#main/base/lazily.ts';
 import { isWrongInField, typeInField } from '#main/entities/fields/field-values.ts';
 import { isPeriod } from '#main/entities/fields/periods.ts';
 import { cellFields } from '../cells/cell-fields.ts';
@@ -106,15 +107,25 @@ function ownColumnLabel(table: NumericTable, cell: TableCell): string {
 /** Such columns hold no sums, also where a currency follows: 发票号码 | 美元 */
 const NUMBERS_THINGS = /序号|代码|编[号码]|附注|行次|号码?(?:\/|$)/;
 
+/** For each number whose unit has a cell of its own, that unit. */
+const unitsBeside = oncePer((table: NumericTable): ReadonlyMap<TableCell, string> => {
+  const units = new Map<TableCell, string>();
+  for (const row of table.grid.rows.values()) {
+    for (const [at, { cell }] of row.entries()) {
+      const unit = unitBeside(table, row, at);
+      if (unit) units.set(cell, unit);
+    }
+  }
+  return units;
+});
+
 /**
  * 万元 of 违约金 | 5 | 万元 and 违约金 | 万元 | 5, which says more than 数量 above them. Between two numbers it may be the unit
  * of either.
  */
-function unitBeside(table: NumericTable, cell: TableCell): string | undefined {
-  const row = table.grid.rows.get(cell.rowIndex) ?? [];
-  const at = row.findIndex((other) => other.cell === cell);
+function unitBeside(table: NumericTable, row: readonly GridCell[], at: number): string | undefined {
   const value = row[at];
-  if (!value || !isAmountNumber(value.compact) || !/[1-9]/.test(value.compact)) return undefined; // 0 tells nothing
+  if (!isAmountNumber(value.compact) || !/[1-9]/.test(value.compact)) return undefined; // 0 tells nothing
   const [label, before, after, next] = [row[at - 2], row[at - 1], row[at + 1], row[at + 2]];
   const isNumber = (other?: GridCell) => other !== undefined && isAmountNumber(other.compact);
   const isUnit = (other?: GridCell) => other !== undefined && isMoneyUnit(other.compact);
@@ -124,8 +135,8 @@ function unitBeside(table: NumericTable, cell: TableCell): string | undefined {
   if (!isFollowed && !isLed) return undefined;
   const unit = isFollowed ? after : before;
   if (isOfOtherThings(table, value, unit)) return undefined;
-  const isRowNumber = cell.colIndex === 0 && isSequenceNumberCell(table, value);
-  if (isRowNumber || NUMBERS_THINGS.test(ownColumnLabel(table, cell))) return undefined;
+  const isRowNumber = value.cell.colIndex === 0 && isSequenceNumberCell(table, value);
+  if (isRowNumber || NUMBERS_THINGS.test(ownColumnLabel(table, value.cell))) return undefined;
   return unit.compact;
 }
 
@@ -156,7 +167,7 @@ export function findFinancialAmounts(table: NumericTable): FinancialAmount[] {
 }
 
 function readAmountByUnit(table: NumericTable, cell: GridCell): FinancialAmount | undefined {
-  const unit = unitBeside(table, cell.cell);
+  const unit = unitsBeside(table).get(cell.cell);
   const amount = unit && readFinancialAmount(table, cell, unit);
   return amount ? { ...amount, hasUnitBeside: true } : undefined;
 }
@@ -232,7 +243,7 @@ function readNonAmountNumbers(table: NumericTable, valueCell: GridCell): NonAmou
   const number = isWholeNumber ? compact : limitIn(compact);
   const values = number ? [number] : findAreaNumbers(compact);
   // ￥1,975.50 is money under 票据张数 too.
-  if (values.length === 0 || (isWholeNumber && hasCurrencyToken(compact)) || unitBeside(table, cell))
+  if (values.length === 0 || (isWholeNumber && hasCurrencyToken(compact)) || unitsBeside(table).has(cell))
     return [];
   const columnLabel = ownColumnLabel(table, cell);
   const rowLabel = ownRowLabel(table, cell);
@@ -278,7 +289,7 @@ function isNoSum(table: NumericTable, cell: TableCell): boolean {
 
 /** The same question for a value that a label has announced as an amount. */
 export function isInNonAmountPlace(table: NumericTable, cell: TableCell): boolean {
-  if (hasCurrencyToken(compactCellText(cell.text)) || unitBeside(table, cell)) return false;
+  if (hasCurrencyToken(compactCellText(cell.text)) || unitsBeside(table).has(cell)) return false;
   const columnLabel = ownColumnLabel(table, cell);
   const rowLabel = ownRowLabel(table, cell);
   return (
