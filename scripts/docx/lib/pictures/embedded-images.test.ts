@@ -183,3 +183,34 @@ test('a picture made of drawing commands counts as unchecked, however small it i
   });
   expect(stats.images_unexamined).toBe(1);
 });
+
+test('what was drawn on a picture covers its other form, in every story, and no equal picture elsewhere', async () => {
+  const inTwoForms = (number: number) =>
+    `<w:r><mc:AlternateContent><mc:Choice Requires="wpg">${picture(`media/new${number}.png`)}</mc:Choice><mc:Fallback>` +
+    `<w:pict><v:shape><v:imagedata r:id="image:media/old${number}.png"/></v:shape></w:pict></mc:Fallback></mc:AlternateContent></w:r>`;
+  const other = await sharp(PICTURE).negate().png().toBuffer();
+  const pictures = { new1: PICTURE, old1: PICTURE, new2: PICTURE, old2: PICTURE, new3: PICTURE, old3: other };
+  const parts = openPackage(
+    makeDocx({
+      body: [paragraph(inTwoForms(1), picture('media/elsewhere.png'), inTwoForms(3))],
+      headers: { default: [paragraph(inTwoForms(2))] },
+      parts: Object.fromEntries(
+        Object.entries({ ...pictures, elsewhere: PICTURE }).map(([name, data]) => [
+          `word/media/${name}.png`,
+          data,
+        ]),
+      ),
+    }),
+  );
+  const before = new Map([...parts.values()].map(({ name, data }) => [name, data]));
+  const lines = [{ bbox: { x: 20, y: 60, width: 40, height: 40 }, source: 'manual_input' }];
+  await redactEmbeddedImages(parts, [], newStats(0), {
+    imageRecords: new Map(['old1', 'new2', 'old3'].map((name) => [`word/media/${name}.png`, lines])),
+    ocr: new PictureOcr(undefined, async () => async () => ({}) as never),
+    allowOcrFallbackSkip: false,
+  });
+  const changed = [...parts.values()].filter(({ name, data }) => !data.equals(before.get(name)!));
+  expect(changed.map(({ name }) => /\w+(?=\.png)/.exec(name)?.[0]).sort()).toEqual([
+    ...['new1', 'new2', 'old1', 'old2', 'old3'],
+  ]);
+});

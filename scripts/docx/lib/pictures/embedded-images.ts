@@ -18,6 +18,7 @@ import { searchText } from '../literals/masking-entities.ts';
 import type { PackagePart, PackageParts } from '../package/package-parts.ts';
 import { isRelationshipPart, readRelationships, targetPartName } from '../package/relationships.ts';
 import { logError, logInfo, logWarning } from '../progress.ts';
+import { onEveryForm } from './picture-forms.ts';
 import type { OcrEngine, PictureOcr } from './picture-ocr.ts';
 import { dropVectorOriginal, findVectorOriginals } from './vector-originals.ts';
 
@@ -78,7 +79,7 @@ export async function redactEmbeddedImages(
   const pictures = picturesOf(parts).filter((part) => !originals.some((original) => original.part === part));
   if (pictures.length === 0) return undefined;
 
-  const pass = new ImagePass(texts, records, ocr);
+  const pass = new ImagePass(texts, onEveryForm(parts, records, isDrawnByUser), ocr);
   for (const picture of pictures) {
     const before = pass.redactions;
     await pass.redact(picture);
