@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { describe, expect, it } from 'vitest';
 import { readDocxContents } from '#main/office/reading/docx-contents.ts';
 import { assembleScannedText } from '#main/office/reading/scanned-text.ts';
@@ -296,6 +297,75 @@ describe('the Word surface', () => {
     }
     const region = { imagePath, bbox: { x: 125, y: 100, width: 75, height: 100 } };
     expect(await surface.emitted('region-drawn')).toMatchObject([[region], [region]]);
+  });
+
+  it('keeps a mask on a picture to its box, with the whole pseudonym in it', async () => {
+    const path = 'word/media/image1.png';
+    const boxes = [
+      { x: 10, y: 10, width: 40, height: 14 },
+      { x: 80, y: 10, width: 12, height: 90 },
+      { x: 10, y: 150, width: 180, height: 40 },
+    ];
+    const inIndentedText = '<w:pPr><w:ind w:firstLine="480"/></w:pPr>';
+    const old = `<w:r><w:pict><v:shape style="width:150pt;height:150pt"><v:imagedata r:id="image:media/image1.png"/></v:shape></w:pict></w:r>`;
+    const surface = await open(
+      makeDocx({ body: ['附件', `<w:p>${inIndentedText}${old}</w:p>`], parts: { [path]: PICTURE } }),
+      /无/g,
+    );
+    const entities = boxes.map((imageBbox, index) => ({
+      id: `${index}`,
+      text: '张三',
+      type: 'name_cn',
+      startOffset: 9 + index,
+      endOffset: 11 + index,
+      meta: { region: 'image_ocr', imagePath: path, imageBbox, imageWidth: 200, imageHeight: 200 },
+    }));
+    const text = '【上海华砺科技001】';
+    const replacements = new Map(entities.map(({ id }) => [id, { text, pseudonym: true }]));
+    await surface.setProps({ entities, preview: { replacements, fullStars: false } });
+    const masks = await surface.page.$$eval('.img-entity-overlay', (all) =>
+      (all as HTMLElement[]).map((mask) => {
+        const written = new Range();
+        written.selectNodeContents(mask);
+        const [box, label] = [mask, written].map((item) => item.getBoundingClientRect());
+        const isInside =
+          label.left >= box.left &&
+          label.right <= box.right &&
+          label.top >= box.top &&
+          label.bottom <= box.bottom;
+        return { size: [mask.offsetWidth, mask.offsetHeight], text: mask.textContent, isInside };
+      }),
+    );
+    expect(masks).toEqual(
+      boxes.map(({ width, height }) => ({ size: [width, height], text, isInside: true })),
+    );
+  });
+
+  it('draws a photo as it is stored, whatever the camera noted, and a broken one as well', async () => {
+    const photo = sharp({ create: { width: 80, height: 40, channels: 3, background: 'red' } });
+    const plain = await photo.clone().jpeg().toBuffer();
+    const turned = photo.withMetadata({ orientation: 6 });
+    const otherByteOrder = Buffer.from(
+      'ffe10022457869660000' + '4d4d002a00000008' + '0001011200030000000100060000' + '00000000',
+      'hex',
+    );
+    const pictures = [
+      await turned.clone().jpeg().toBuffer(),
+      Buffer.concat([plain.subarray(0, 2), otherByteOrder, plain.subarray(2)]),
+      await turned.clone().png().toBuffer(),
+      plain.subarray(0, -20),
+    ];
+    const { page } = await open(
+      makeDocx({
+        body: pictures.map((_, index) => paragraph(picture(`media/${index}.jpeg`))),
+        parts: Object.fromEntries(pictures.map((data, index) => [`word/media/${index}.jpeg`, data])),
+      }),
+      /无/g,
+    );
+    const sizes = await page.$$eval('img', (images) =>
+      images.map(({ naturalWidth, naturalHeight }) => [naturalWidth, naturalHeight]),
+    );
+    expect(sizes).toEqual(pictures.map(() => [80, 40]));
   });
 
   it('shows lines, headings and seals where and as Word does', async () => {

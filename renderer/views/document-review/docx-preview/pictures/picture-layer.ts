@@ -84,7 +84,13 @@ export class PictureLayer {
       this.#boxesOfId.set(entity.id, boxes);
       const replacement = preview?.replacements.get(entity.id);
       const label = replacement?.pseudonym ? replacement.text : '';
-      for (const box of boxes) if (box.textContent !== label) box.textContent = label;
+      for (const box of boxes) {
+        if (box.textContent === label) continue;
+        const text = document.createElement('div');
+        text.textContent = label;
+        text.style.setProperty('--characters', `${label.length}`);
+        box.replaceChildren(text);
+      }
     }
   }
 

@@ -123,8 +123,23 @@ export async function renderPages(
 async function loadEntry(this: Package, path: string, type = 'string'): Promise<unknown> {
   const entry = this.get(path);
   if (!entry) return null;
-  if (type !== 'string') return entry.async(type);
-  return new TextDecoder().decode((await entry.async('uint8array')) as Uint8Array);
+  if (type !== 'string' && type !== 'blob') return entry.async(type);
+  const bytes = (await entry.async('uint8array')) as Uint8Array<ArrayBuffer>;
+  return type === 'string' ? new TextDecoder().decode(bytes) : new Blob([asStored(bytes)]);
+}
+
+/** Where a JPEG or a PNG holds what the camera noted. It stands ahead of the pixels. */
+const CAMERA_NOTES = /(?:Exif\0\0|eXIf)(?=II\*\0|MM\0\*)/g;
+const HEAD_BYTES = 128 * 1024;
+
+/**
+ * By these notes the browser would turn a photo, and tell another size. Word processors and the export go by the stored
+ * pixels, so the notes get a name that nobody knows.
+ */
+function asStored(picture: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
+  const head = new TextDecoder('latin1').decode(picture.subarray(0, HEAD_BYTES));
+  for (const { index } of head.matchAll(CAMERA_NOTES)) picture[index] = 'x'.charCodeAt(0);
+  return picture;
 }
 
 function elementFactory(create: DocxPreview.Options['h']): DocxPreview.Options['h'] {
