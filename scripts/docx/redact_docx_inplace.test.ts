@@ -250,13 +250,24 @@ test.each<
   ],
   [
     'a mark of punctuation is the same in both widths, but no sentence ends within a number',
-    ['A Co.，Ltd.与B：C；D。', '见附件3。5万元与3.5万元'],
+    ['A Co.，Ltd.与B：C；D。E', '见附件3。5万元、附件3。 5万元与3.5万元'],
     [
       { text: 'A Co.,Ltd.', pseudonym: '甲' },
       { text: 'B:C;D.', pseudonym: '乙' },
       { text: '3.5万元', pseudonym: '丙' },
     ],
-    '甲与乙|见附件3。5万元与丙',
+    '甲与乙。E|见附件3。5万元、附件3。 5万元与丙',
+  ],
+  [
+    'a name that ends in a point leaves the sentence its full stop, a text with one of its own takes it along',
+    ['由A Ltd。2023年由', bold('A Ltd。'), 'B Co。与B Co.的账户8899。2023年停用'],
+    [
+      { text: 'A Ltd.', pseudonym: '甲' },
+      { text: 'B Co.', pseudonym: '乙' },
+      { text: 'B Co', pseudonym: '丙' },
+      { text: '账户8899。', pseudonym: '丁' },
+    ],
+    '由甲。2023年由|甲。|丙。与乙的丁2023年停用',
   ],
   [
     'a longer text comes first, and its mask shows no shorter one',

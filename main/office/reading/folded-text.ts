@@ -6,7 +6,6 @@ import { UNSEEN } from '#shared/unseen.ts';
 
 const IGNORED = new RegExp(`[\\s\\u0085${UNSEEN}]`);
 const ELLIPSIS = '…'.charCodeAt(0);
-const FULL_STOP = '。'.charCodeAt(0);
 
 /**
  * For each character code the code it is compared by; 0 for a character that doesn't count. It is made from the
@@ -26,10 +25,7 @@ function foldedCode(code: number): number {
 
 /** The code that a place of a text is compared by. Of a row of ellipses only the first counts. */
 export function foldedCodeAt(text: string, index: number): number {
-  const written = text.charCodeAt(index);
-  // 附件3。5万元 holds no 3.5万元.
-  if (written === FULL_STOP && /\d/.test(text.charAt(index + 1))) return written;
-  const code = foldedCode(written);
+  const code = foldedCode(text.charCodeAt(index));
   return code === ELLIPSIS && foldedCode(text.charCodeAt(index - 1)) === ELLIPSIS ? 0 : code;
 }
 

@@ -47,6 +47,13 @@ it.each<[string, string, ReviewEntity[], number[], number[]]>([
   ],
   ['the ends of two other words are no name', 'landom, Holland omits', [at(0, 'landom')], [], []],
   [
+    'a full stop is no part of a name, nor a point in a number',
+    'A Ltd.，A Ltd。见附件3。5万元与3.5万元',
+    [at(0, 'A Ltd.'), at(7, 'A Ltd', gone), at(22, '3.5万元')],
+    [7],
+    [],
+  ],
+  [
     'an amount leaves other figures alone',
     '100\n第100条',
     [at(0, '100', { type: 'contract_amount' })],
@@ -83,3 +90,15 @@ it.each<[string, string, ReviewEntity[], number[], number[]]>([
   expect(places.kept.map(({ start }) => start)).toEqual(kept);
   expect(places.echoes.map(({ startOffset }) => startOffset)).toEqual(echoes);
 });
+
+it.each([
+  ['A Ltd.，A Ltd。', [at(0, 'A Ltd.')], 'A Ltd.', 7],
+  ['A Ltd.，A Ltd，A Ltd。', [at(0, 'A Ltd.'), at(7, 'A Ltd')], 'A Ltd', 13],
+])(
+  'in %s the last is masked like the finding that is nearest, and comes back as written',
+  (text, entities, as, start) => {
+    const { echoes } = unmarkedPlacesOf(entities, entities, text);
+    expect(echoes).toMatchObject([{ text: as, startOffset: start, endOffset: start + 5 }]);
+    expect(echoes[0].original ?? echoes[0].text).toBe('A Ltd');
+  },
+);

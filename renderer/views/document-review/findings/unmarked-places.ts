@@ -12,6 +12,7 @@ import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { isOfTwoCells } from '#shared/entities/sought-texts.ts';
 import { freeParts } from '#shared/free-parts.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { withoutFullStop } from '#shared/narrow-marks.ts';
 import { occurrenceFinder, regionAt } from '../text-surface/occurrences.ts';
 
 export interface UnmarkedPlaces {
@@ -42,7 +43,8 @@ export function unmarkedPlacesOf(
   text: string,
 ): UnmarkedPlaces {
   const inText = masked.filter((entity) => entity.meta.no_text_replace !== true);
-  const groups = [...groupBy(inText, (entity) => foldAnchorText(entity.text))];
+  const byText = groupBy(inText, (entity) => foldAnchorText(entity.text));
+  const groups = [...byText];
   const find = occurrenceFinder(
     text,
     groups.map(([folded]) => folded),
@@ -55,7 +57,11 @@ export function unmarkedPlacesOf(
   for (const [folded, group] of groups.sort(([a], [b]) => b.length - a.length)) {
     for (const entity of group)
       if (!isPictureEntity(entity)) taken.fill(1, entity.startOffset, entity.endOffset);
-    for (const { start, end } of find(folded)) {
+    const sought = group.map((entity) => entity.text);
+    for (const found of find(folded)) {
+      const place = withoutFullStop(text, found, sought);
+      if (!place) continue;
+      const { start, end } = place;
       if (freeParts(taken, { start, end }).length === 0) continue;
       if (isShortCode(folded) && !standsAlone(text, { start, end })) continue;
       const pieces = text.slice(start, end).split('\n\n');
@@ -64,6 +70,9 @@ export function unmarkedPlacesOf(
       if (isOverCells && group.every((entity) => isOfTwoCells(text, { start, end }, entity))) continue;
       if (group.every((entity) => joinsOtherWords(text, { start, end }, entity.text))) continue;
       const region = regionAt(text, start);
+      // Of Ltd。, found for Ltd., there is left Ltd, whose turn comes if it is a finding too.
+      const left = end < found.end ? byText.get(foldAnchorText(text.slice(start, end))) : undefined;
+      if (left?.some((entity) => reaches(entity, region))) continue;
       const source = group.find((entity) => reaches(entity, region));
       if (!source) continue;
       // The 100 of a column of amounts is not the 100 of 第100条.
@@ -74,7 +83,10 @@ export function unmarkedPlacesOf(
         places.kept.push({ start, end });
       } else {
         const id = `${source.id}__echo_${start}`;
-        places.echoes.push({ ...source, id, region, meta: { region }, startOffset: start, endOffset: end });
+        const echo = { ...source, id, region, meta: { region }, startOffset: start, endOffset: end };
+        // Restored with the point of the finding, it would have that and the full stop.
+        if (end < found.end) echo.original = text.slice(start, end);
+        places.echoes.push(echo);
         taken.fill(1, start, end);
       }
     }

@@ -4,6 +4,7 @@ import { isShortCode, joinsOtherWords, standsAlone } from '#shared/entities/occu
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { freeParts } from '#shared/free-parts.ts';
 import { overlappingRuns, withoutHidden } from '#shared/masked-parts.ts';
+import { withoutFullStop } from '#shared/narrow-marks.ts';
 import {
   getReplacement,
   pseudonymToken,
@@ -149,15 +150,20 @@ export function findHits(
   const byOrder = [...found].sort(([a], [b]) => a[0].order - b[0].order);
   for (const [literals, occurrences] of byOrder) {
     const isShort = isShortCode(literals[0].normalized);
+    const sought = literals.map(({ search }) => search);
     occurrences.forEach((occurrence, nth) => {
-      const { start, end } = occurrence;
+      const span = withoutFullStop(text, occurrence, sought);
+      if (!span) return;
+      const { start, end } = span;
       const parts = taken ? freeParts(taken, { start, end }) : [{ start, end }];
       const isUnderOne = parts.length === 0 && !begins?.subarray(start + 1, end).includes(1);
       if (isUnderOne) return;
       if (isShort && !marked.includes(occurrence) && !standsAlone(text, occurrence)) return;
       const isOther = ({ search }: Literal) => joinsOtherWords(text, occurrence, search);
       if (!marked.includes(occurrence) && literals.every(isOther)) return;
-      const usable = literals.filter((literal) => accepts(literal, start, end, nth));
+      // Of Ltd。, found for Ltd., there is left Ltd, which may have a replacement of its own.
+      const left = end < occurrence.end ? (literalsOf(lookup, text.slice(start, end)) ?? []) : [];
+      const usable = [...left, ...literals].filter((literal) => accepts(literal, start, end, nth));
       if (usable.length === 0) return;
       const source = text.slice(start, end);
       const exact = usable.find((literal) => literal.search === source);
