@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { linePlacesOf } from '#main/office/masking/line-places.ts';
 import { type MaskingRequest, packMaskingRequest } from '#main/office/masking/masking-request.ts';
@@ -795,6 +796,25 @@ test('pictures are covered by their records; one without stops the run', () => {
     writeFileSync(join(folder, file), 'x');
   const { ocrFallback } = mask(input, [NAME], '--model-dir', folder).result;
   expect(ocrFallback).toMatchObject({ reason: expect.stringMatching(/^ONNX_(?:IMPORT|INIT)_FAILED$/) });
+});
+
+test('a cropped picture leaves without the rest of it, with its masks where they were drawn', async () => {
+  const name = 'word/media/image1.png';
+  const rest = { create: { width: 100, height: 200, channels: 3, background: '#808080' } } as const;
+  const data = await sharp(PICTURE)
+    .composite([{ input: rest, left: 100, top: 0 }])
+    .toBuffer();
+  const shown = picture('media/image1.png').replace('<a:stretch>', '<a:srcRect r="50000"/><a:stretch>');
+  const lines = [{ bbox: { x: 80, y: 20, width: 60, height: 40 }, source: 'manual_input' }];
+  const content = { body: [paragraph(shown)], parts: { [name]: data } };
+  const out = masked(content, [], { pictures: [{ path: name, lines }] });
+  const pixels = await sharp(out.bytes(name)).greyscale().raw().toBuffer();
+  const shades = [40, 150].map((y) => [70, 90, 110, 190].map((x) => pixels[y * 200 + x]));
+  expect(shades).toEqual([
+    [255, 0, 0, 0],
+    [255, 255, 255, 255],
+  ]);
+  expect(out.stats.hidden_data_removed).toContain('cropped-pictures');
 });
 
 test('a drawing that shows what is covered on its stand-in goes; any other stays', () => {

@@ -19,6 +19,7 @@ import {
   storyParts,
 } from './package/package-preparation.ts';
 import { saveDocxPreservingParts } from './package/package-save.ts';
+import { clearCroppedParts } from './pictures/cropped-pictures.ts';
 import { blankUnusedPictures, type ImageRecords, redactEmbeddedImages } from './pictures/embedded-images.ts';
 import { stripAllPackageImages } from './pictures/image-removal.ts';
 import type { PictureOcr } from './pictures/picture-ocr.ts';
@@ -97,6 +98,7 @@ export async function redactDocxPreserveFormat(
   const harmless = { isTelling: tellingTest(sorted), shownTargets: links.shownTargets };
   const hiddenData = new Set([...fields, ...removeHiddenData(parts, entities.length > 0, harmless)]);
   if (hadRevisions) hiddenData.add('revisions');
+  if (await clearCroppedParts(parts)) hiddenData.add('cropped-pictures');
   stories.stats.hidden_data_removed = [...hiddenData].sort();
   blankUnusedPictures(parts);
   stories.stats.files_emptied = await redactHiddenText(parts, sorted);

@@ -75,6 +75,8 @@ export type HiddenDataKind =
   | 'live-content'
   /** Pictures that a page showed and that lay elsewhere: only their frames are left. */
   | 'linked-pictures'
+  /** What was cropped off pictures, in which it was still stored. */
+  | 'cropped-pictures'
   /** Choices of forms, index entries, the names of styles and bookmarks. */
   | 'unshown-texts'
   | 'fonts';

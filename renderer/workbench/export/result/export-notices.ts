@@ -26,6 +26,7 @@ export const unexaminedNotice = (title: string, text: string): ExportNotice => (
 const HIDDEN_DATA_NAMES: Record<Exclude<HiddenDataKind, 'linked-pictures'>, string> = {
   properties: '文档属性（作者、单位等）',
   descriptions: '图片和表格的替代文字',
+  'cropped-pictures': '图片中裁剪掉的部分',
   'custom-data': '其他软件附加的数据',
   'contact-links': '指向邮箱或电话的链接',
   'local-paths': '所链接文件的路径和名称，以及网址中的姓名或号码',
