@@ -62,6 +62,22 @@ describe('a text without its deleted pages', () => {
     expect(matches[0]).toMatchObject({ pageNumber: 2, meta: { bboxes: [boxes[1]] } });
   });
 
+  it('leaves readable what the user left so on the other pages', () => {
+    const wrapped = match('张三\n第二页');
+    const nowhere = { ...match('赵六'), position: { start: 0, end: 0 } };
+    const kept = [match('张三'), wrapped, match('王五'), nowhere];
+    const { document: rest, keptMatches } = withoutDeletedPages(document, [], [1], kept);
+    const places = keptMatches.map(({ original, position: { start, end } }) => [
+      original,
+      rest.text.slice(start, end),
+    ]);
+    expect(places).toEqual([
+      ['第二页', '第二页'],
+      ['王五', '王五'],
+      ['赵六', ''],
+    ]);
+  });
+
   it.each([
     ['every page', [], [1, 2, 3], '至少保留一页'],
     ['a match from nowhere', [match('赵六')], [2], '缺少可靠页码映射'],

@@ -1,4 +1,5 @@
-// Takes the pages that the user deleted out of a PDF's text, and moves the matches of the other pages along.
+// Takes the pages that the user deleted out of a PDF's text, and moves the matches of the other pages along, and what he
+// left readable there.
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
 import {
@@ -24,12 +25,14 @@ interface PlacedUnit {
 export interface RemainingPages {
   document: CanonicalDocumentSidecar;
   matches: PIIMatch[];
+  keptMatches: PIIMatch[];
 }
 
 export function withoutDeletedPages(
   document: CanonicalDocumentSidecar | undefined,
   matches: readonly PIIMatch[],
   deletedPageNumbers: readonly number[],
+  keptMatches: readonly PIIMatch[] = [],
 ): RemainingPages {
   if (!document?.units?.length) {
     throw unmapped('PDF 已删除页面，但 canonical 文档缺失，无法安全导出 Word 文档（.docx）或 Markdown 文档');
@@ -67,6 +70,7 @@ export function withoutDeletedPages(
       warnings: [...(document.warnings ?? []), `deleted-pages:${deletedPageNumbers.join(',')}`],
     },
     matches: matches.flatMap((match) => moveMatch(match, placed, deleted) ?? []),
+    keptMatches: keptMatches.flatMap((match) => moveKept(match, placed, deleted, text) ?? []),
   };
 }
 
@@ -118,6 +122,23 @@ function moveMatch(
   const start = first.newStart + Math.max(0, span.start - first.unit.globalStart);
   const end = last.newStart + Math.min(last.unit.text.length, span.end - last.unit.globalStart);
   return withMatchOffsets(onKeptPages, start, Math.max(start, end));
+}
+
+/** A deleted page permits nothing on the others, nor does the part of a text that stood on it. */
+function moveKept(
+  match: PIIMatch,
+  units: readonly PlacedUnit[],
+  deleted: ReadonlySet<number>,
+  text: string,
+): PIIMatch | undefined {
+  const span = matchOffsets(match);
+  const hasPage =
+    matchPageNumbers(match).length > 0 || (span && unitsWithin(units, span.start, span.end).length > 0);
+  // One from nowhere is no reason to refuse the export: it masks nothing.
+  const moved = hasPage ? moveMatch(match, units, deleted) : match;
+  const rest = moved && matchOffsets(moved);
+  if (!span || !rest || rest.end - rest.start === span.end - span.start) return moved;
+  return { ...moved, original: text.slice(rest.start, rest.end), meta: {} };
 }
 
 function withBoxesOnPages(match: PIIMatch, pages: readonly number[]): PIIMatch {

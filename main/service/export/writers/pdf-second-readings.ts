@@ -14,6 +14,8 @@ export interface ReviewedPdf {
   text: string;
   document?: CanonicalDocumentSidecar;
   matches: PIIMatch[];
+  /** What the user left readable. */
+  keptMatches?: PIIMatch[];
 }
 
 const SECOND_READINGS: readonly unknown[] = ['uncertain_ocr', 'annotation'];

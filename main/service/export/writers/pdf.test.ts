@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, describe, expect, it, test } from 'vitest';
 import { fromPdfOcrPages } from '#main/canonical/sidecar/from-pdf-ocr.ts';
 import type { PIIMatch, PIIMatchMeta } from '#shared/entities/pii-match.ts';
 import { cornersOf } from '#shared/geometry/box-math.ts';
@@ -61,6 +61,20 @@ function framed(line: number, at?: number): PIIMatch {
   return { ...match, type: 'contract_amount', original: text, position, meta: { ...meta, ...amount } };
 }
 
+async function writtenText(request: object, canonicalDocument = scan): Promise<string> {
+  const task = {
+    ...{ request: { reviewDocumentText: canonicalDocument.text, ...request }, canonicalDocument },
+    ...{ fileName: 'a.pdf', source: {}, replacedFiles: new Set() },
+    ...{ signal: new AbortController().signal, report: () => undefined, addCleanupPath: () => undefined },
+  } as unknown as ApplyTask;
+  const prepared = await preparePdfAsDocx(task, () => Promise.reject(new Error('It was reviewed.')));
+  if ('failure' in prepared) throw new Error(prepared.failure);
+  const { outputPath } = await prepared.write(join(folder, 'a.docx'));
+  return readDocx(readFileSync(outputPath))
+    .text('word/document.xml')
+    .replace(/<[^>]*>/g, '');
+}
+
 test('amounts from framed regions move what is masked and what stays readable', async () => {
   const request = {
     matches: [
@@ -68,18 +82,36 @@ test('amounts from framed regions move what is masked and what stays readable', 
       ...[found('覃玉海', 0), found('清和80元商行', 1), found('清和80元商行', 2), found('覃玉海', 2)],
     ],
     keptMatches: [found('覃玉海', 0, 8)],
-    reviewDocumentText: scan.text,
   };
-  const task = {
-    ...{ request, canonicalDocument: scan, fileName: 'a.pdf', source: {}, replacedFiles: new Set() },
-    ...{ signal: new AbortController().signal, report: () => undefined, addCleanupPath: () => undefined },
-  } as unknown as ApplyTask;
-  const prepared = await preparePdfAsDocx(task, () => Promise.reject(new Error('It was reviewed.')));
-  if ('failure' in prepared) throw new Error(prepared.failure);
-  const { outputPath } = await prepared.write(join(folder, 'a.docx'));
-  const text = readDocx(readFileSync(outputPath))
-    .text('word/document.xml')
-    .replace(/<[^>]*>/g, '');
   // The name on the second line carries no mark, and is masked as the others are.
-  expect(text).toBe('某付某，覃玉海收某。某由某到场。某盖章，某离场。');
+  expect(await writtenText(request)).toBe('某付某，覃玉海收某。某由某到场。某盖章，某离场。');
+});
+
+describe('without some of its pages', () => {
+  const PAGES = ['甲：覃玉海。', '乙：覃玉海。', '丙：覃玉海。', '丁：覃玉海。'];
+  const document = fromPdfOcrPages({
+    fileName: 'a.pdf',
+    fileType: 'scanned_pdf',
+    pages: PAGES.map((text, at) => {
+      const lines = [{ text, bbox: boxOf(0, 0, text.length) }];
+      return { ...PAGE, pageNumber: at + 1, ocrText: text, lines };
+    }),
+  });
+  const onPage = (pageNumber: number): PIIMatch => {
+    const match = found('覃玉海', 0);
+    const start = document.units[pageNumber - 1].globalStart + 2;
+    const bbox = { ...match.meta.bbox!, pageNumber };
+    return { ...match, pageNumber, position: { start, end: start + 3 }, meta: { ...match.meta, bbox } };
+  };
+
+  // The name carries a mark on the second page alone.
+  it.each([
+    ['before', [1], [3], '乙：某。丙：覃玉海。丁：某。'],
+    ['after', [4], [3], '甲：某。乙：某。丙：覃玉海。'],
+    ['between', [3], [4], '甲：某。乙：某。丁：覃玉海。'],
+    ['where it was left readable', [3], [3], '甲：某。乙：某。丁：某。'],
+  ])('a name is readable where the user left it: %s', async (_case, deletedPageNumbers, kept, text) => {
+    const request = { matches: [onPage(2)], keptMatches: kept.map(onPage), deletedPageNumbers };
+    expect(await writtenText(request, document)).toBe(text);
+  });
 });

@@ -78,9 +78,9 @@ function assertLocationsVerified(matches: readonly PIIMatch[]): void {
 }
 
 export function preparePdfAsDocx(task: ApplyTask, readText: ReadPdfText): Promise<PreparedOutput> {
-  return prepareText(task, readText, async (outputPath, { text, document, matches }) => {
+  return prepareText(task, readText, async (remaining, outputPath, { text, document, matches }) => {
     const masked = assertPdfTextAnchors(text, document, matches);
-    const copy = await maskTextCopy(task, masked, matches);
+    const copy = await maskTextCopy(remaining, masked, matches);
     const docx = await generateDesensitizedDocx(copy.text);
     const { unmaskedFindings } = copy;
     return {
@@ -95,14 +95,14 @@ export function preparePdfAsMarkdown(
   readText: ReadPdfText,
   markdownExport: MarkdownExport,
 ): Promise<PreparedOutput> {
-  return prepareText(task, readText, async (outputPath, { text, document, matches }) => {
+  return prepareText(task, readText, async (remaining, outputPath, { text, document, matches }) => {
     const input = {
       sourceKind: sourceKindOf(task.request.pdfType, document),
       canonicalDocument: document,
       originalText: text,
       matches,
     };
-    return exportAsMarkdown(task, outputPath, input, markdownExport);
+    return exportAsMarkdown(remaining, outputPath, input, markdownExport);
   });
 }
 
@@ -121,6 +121,7 @@ function withPseudonyms({ request }: ApplyTask, matches: PIIMatch[]): PIIMatch[]
  * below it rarely cover one another whole, and painting both harms nothing.
  */
 function reviewedPdf({ request, canonicalDocument }: ApplyTask, isTextExport: boolean): ReviewedPdf {
+  const { keptMatches } = request;
   const deletedPages = request.deletedPageNumbers ?? [];
   const matches = request.matches.filter((match) => !(match as { deleted?: unknown }).deleted);
   const text = textOf(request.reviewDocumentText);
@@ -128,9 +129,9 @@ function reviewedPdf({ request, canonicalDocument }: ApplyTask, isTextExport: bo
     sourceText: text,
   });
   const document = selection.document ?? undefined;
-  if (deletedPages.length === 0) return { text, document, matches };
+  if (deletedPages.length === 0) return { text, document, matches, keptMatches };
   if (isTextExport) {
-    const remaining = withoutDeletedPages(document, matches, deletedPages);
+    const remaining = withoutDeletedPages(document, matches, deletedPages, keptMatches);
     return { text: remaining.document.text, ...remaining };
   }
   // One that goes on over a page that stays has to be masked there.
@@ -144,7 +145,7 @@ function reviewedPdf({ request, canonicalDocument }: ApplyTask, isTextExport: bo
 async function prepareText(
   task: ApplyTask,
   readText: ReadPdfText,
-  write: (outputPath: string, pdf: ReviewedPdf) => Promise<WrittenOutput>,
+  write: (remaining: ApplyTask, outputPath: string, pdf: ReviewedPdf) => Promise<WrittenOutput>,
 ): Promise<PreparedOutput> {
   const { fileName, source, signal } = task;
   const reviewed = start(task, true);
@@ -169,10 +170,10 @@ async function prepareText(
     async write(outputPath) {
       const placed = await withPageSizes(matches, document, source.buffer);
       const pdf = withoutSecondReadings({ text, document, matches: placed });
-      const written = withReadAmounts(pdf, task.request.keptMatches);
-      const request = { ...task.request, keptMatches: written.keptMatches };
-      const all = await withUnmarkedPlaces({ ...task, request }, written.text, written.matches);
-      return write(outputPath, { ...pdf, matches: all });
+      const written = withReadAmounts(pdf, reviewed.keptMatches);
+      const taskWith = (keptMatches?: PIIMatch[]) => ({ ...task, request: { ...task.request, keptMatches } });
+      const all = await withUnmarkedPlaces(taskWith(written.keptMatches), written.text, written.matches);
+      return write(taskWith(reviewed.keptMatches), outputPath, { ...pdf, matches: all });
     },
   };
 }
