@@ -140,6 +140,16 @@ test.each([
   expect(found(text)).toEqual(names);
 });
 
+test.each([
+  ['原告：王浩男 41岁，被告：陈丽女 38岁', '王浩', ['王浩', '陈丽']],
+  ['原告：王亚男 41岁', '王亚男', ['王亚男']],
+  ['原告：李男 41岁', '李男', ['李男']],
+  // The gender stands behind the name.
+  ['原告：王亚男，女，41岁', '王亚', ['王亚男']],
+])('in %j, where blanks are gone and the model finds %s, stand %j', (text, byName, names) => {
+  expect(found(text, [bySureModel(text, byName)])).toEqual(names);
+});
+
 test('what a text calls its own committee is no name', () => {
   const text = '青州大学校庆筹备委员会（以下简称“筹备委员会”）成立，筹备委员会每周开会';
   const committee = byModel(text, 'org_name', '青州大学校庆筹备委员会');

@@ -107,6 +107,8 @@ function isOutdone(
   const isGuess = isModelMatch(match) && !isSureFinding(match);
   if (found.start === start && found.end >= end) return isGuess && found.end === end;
   const rest = text.slice(start, found.start) + text.slice(found.end, Math.max(end, found.end));
+  // 姓名：王浩      男 is read without its blanks.
+  if (isModelMatch(match) && /^[男女]$/.test(rest)) return false;
   return (type === 'address' ? /\p{Script=Han}/u : /[\p{L}\p{N}]/u).test(rest);
 }
 
