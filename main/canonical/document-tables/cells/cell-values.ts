@@ -11,7 +11,7 @@ import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { endsWithAny, startsWithAny, words } from '#main/entities/word-matching.ts';
 import type { TextEntityType } from '#shared/entities/entity-type.ts';
 import { toSimplified } from '#shared/entities/traditional-script.ts';
-import { isAmountLikeValue, isAmountNumber, isNumeralAmount } from '../numbers/amount-values.ts';
+import { isAmountLikeValue, isAmountNumber, isMoneyUnit, isNumeralAmount } from '../numbers/amount-values.ts';
 import { compactCellText } from '../table-grid.ts';
 import { isTableHeaderWord, type LabelReader } from '../table-labels.ts';
 
@@ -86,12 +86,13 @@ type ShapeTest = (value: string) => boolean;
 /** Tests of normalised, trimmed values. Without one no label finds anything. */
 const SHAPES: Record<LabelledType, ShapeTest> & Partial<Record<TextEntityType, ShapeTest>> = {
   name_cn: (value) => /^[\p{Script=Han}·]{2,4}$/u.test(value) || isForeignName(value.replace(/\s+/g, ' ')),
-  // 营业收入500万元以下 under 小型企业 says how large one may be.
+  // 营业收入500万元以下 under 小型企业 says how large one may be, and 元/平方米·月 under 单位 how a price is counted.
   org_name: (value) =>
     /[\u4e00-\u9fa5]/.test(value) &&
     value.length >= 2 &&
     value.length <= 60 &&
-    !/\d.*以[上下内]$/.test(value),
+    !/\d.*以[上下内]$/.test(value) &&
+    !isMoneyUnit(compactCellText(value)),
   address: (value) => value.length >= 4 && value.length <= 80 && PLACE_WORD.test(toSimplified(value)),
   id_card: (value) => /^(?:\d{15}|\d{17}[\dX])$/.test(compactCellText(value).toUpperCase()),
   phone: isPhoneValue,
