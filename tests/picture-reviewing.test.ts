@@ -148,12 +148,27 @@ test('boxes are drawn, moved and deleted on a photo that lies on its side', asyn
   await seesBoxes('.entity-bbox', 3);
 });
 
-test('its boxes leave as labels, and the review is still there afterwards', async () => {
+test('its boxes leave as labels, not without a question before, and the review stays as it was', async () => {
   await user.presses('应用菜单');
   await user.presses('图片标注');
-  await app.page.waitForSelector('.annotation .entity-bbox');
+  const boxes = '.annotation .entity-bbox';
+  await app.page.locator(`${boxes}[data-type*=mobile]`).click({ button: 'right' });
+  await user.presses('删除此处');
+  await expect.poll(() => app.page.$$(boxes)).toHaveLength(2);
+  const goesTo = (address: string) => () =>
+    app.page.evaluate((hash) => {
+      location.hash = hash;
+    }, address);
+  const goesBack = () => app.page.mouse.click(600, 400, { button: 'back' });
+  for (const leaves of [() => user.presses('退出标注'), goesBack, goesTo('#/'), goesTo('#/elsewhere')]) {
+    await leaves();
+    await user.presses('继续标注');
+    await user.noLongerSees('继续标注');
+    await expect.poll(() => app.page.evaluate(() => location.hash)).toBe('#/annotation');
+    expect(await app.page.$$(boxes)).toHaveLength(2);
+  }
   await user.presses('保存并导出标注');
-  await user.sees('实体数量: 3');
+  await user.sees('实体数量: 2');
   await user.presses('知道了');
   await user.sees('脱敏导出');
   const labels = JSON.parse(
