@@ -26,6 +26,11 @@ const deleted = (x = BOX.x) => ({
     ocrImageHeight: 1600,
   },
 });
+/** As the question before the export leaves it. */
+const keptAt = (x: number) => {
+  const kept = manualEntity({ text: '李敏霞', type: 'name_cn' }, [{ ...BOX, x }], {});
+  return { ...toPageEntity(kept, `kept-${x}`), deleted: true };
+};
 const drawn = (width: number, shape = 'rect') =>
   toPageEntity(manualEntity({ text: '', type: 'other' }, [{ ...BOX, width }], { shape }), 'drawn');
 
@@ -49,6 +54,14 @@ test.each<[string, ReviewEntity[], number]>([
   ['deleted, and drawn too small', [deleted(), drawn(26)], 1],
   ['deleted, and drawn anew without its corners', [deleted(), drawn(30, 'circle')], 1],
   ['drawn anew, which says nothing of the next place', [movedTo(200), drawn(30), deleted(300)], 1],
+  ['deleted, and then kept readable', [deleted(), keptAt(BOX.x)], 1],
+  ['deleted, beside others that were kept readable', [deleted(), keptAt(60), keptAt(300)], 3],
+  [
+    'deleted, and another one whose place is a guess',
+    [deleted(), { ...guess, id: 'c', deleted: true, startOffset: -1, endOffset: -1 }],
+    2,
+  ],
+  ['deleted, as was a region drawn around it', [deleted(), { ...drawn(30), deleted: true }], 2],
 ])('a mark that was %s', (_, entities, count) => {
   startPage();
   const item = createBatchItem({ name: 'a.pdf', path: 'a.pdf', size: 1, type: '.pdf' }, 'pdf');

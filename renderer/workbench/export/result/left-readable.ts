@@ -10,6 +10,7 @@ import {
   storedBoxesOf,
 } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import { rectCoverageRatio } from '#renderer/review/pages/geometry/rects.ts';
+import { classifyOccurrenceCover, coverageOf } from '#renderer/review/pages/tools/text/occurrences.ts';
 import { marksBeside } from '#renderer/views/sheet-review/draft/marks.ts';
 import {
   type BatchItem,
@@ -65,6 +66,29 @@ function drawnOverTest(item: BatchItem, entities: readonly ReviewEntity[]): (lef
   };
 }
 
+/**
+ * Whether a mark without a place in the text was deleted where the same text was deleted with one: who keeps that readable
+ * before the export leaves a second mark there.
+ */
+function deletedTwiceTest(
+  item: BatchItem,
+  entities: readonly ReviewEntity[],
+): (left: ReviewEntity) => boolean {
+  const metrics = knownMetrics(item);
+  const isDeletedHere = (entity: ReviewEntity) => isRejectedEntity(entity) && !isMovedOff(entity);
+  const coverage = coverageOf(
+    entities.filter((entity) => isDeletedHere(entity) && hasPlaceInText(entity)),
+    metrics,
+  );
+  return (left) => {
+    if (!isDeletedHere(left) || hasPlaceInText(left) || !left.text || isApproximateFallbackBox(left))
+      return false;
+    const boxes = pageBoxesOf(left, metrics);
+    if (boxes.length === 0) return false;
+    return !!classifyOccurrenceCover({ pageNumber: boxes[0].pageNumber, boxes }, left, coverage);
+  };
+}
+
 function placesOf(item: BatchItem, isPainted: boolean): Place[] {
   const sheet = sheetDraftOf(item);
   if (sheet) {
@@ -79,9 +103,10 @@ function placesOf(item: BatchItem, isPainted: boolean): Place[] {
   const entities = findingsDraftOf(item)?.entities ?? [];
   const leaving = onKeptPages(entities, pageDraftOf(item)?.deletedPageNumbers ?? []);
   const isDrawnOver = pageDraftOf(item) ? drawnOverTest(item, leaving) : () => false;
+  const isDeletedTwice = pageDraftOf(item) ? deletedTwiceTest(item, leaving) : () => false;
   return leaving.flatMap((entity) => {
     const isLeft = isRejectedEntity(entity) || (isPainted && leavesText(entity));
-    if (isLeft && isDrawnOver(entity)) return [];
+    if (isLeft && (isDrawnOver(entity) || isDeletedTwice(entity))) return [];
     return { isLeft, cell: '', start: entity.startOffset, end: entity.endOffset };
   });
 }
