@@ -6,6 +6,7 @@ import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import type { TypedText } from '#renderer/review/screen/view-contract.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { createSlices } from '#renderer/shell/yield-to-page.ts';
+import { SpanIndex } from '#renderer/views/document-review/marks/span-index.ts';
 import { type BatchItem, sheetDraftOf, sourcePathOf } from '#renderer/workbench/documents/batch-item.ts';
 import type { ReadDocument } from '#renderer/workbench/kinds/audit/document-audit.ts';
 import { splitExempted } from '#renderer/workbench/kinds/audit/masked-or-exempted.ts';
@@ -25,6 +26,7 @@ import {
   withoutNested,
 } from '#shared/entities/sought-texts.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { literalSearch } from '#shared/literal-finder.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import { isDeletedInTurn, isHiddenByType, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import type { ReadableText } from './add-matches.ts';
@@ -44,7 +46,7 @@ interface MaskedText extends TypedText, MarkedText {
 /** Deleted ones and the marks of spreadsheets included. */
 const findingsOf = ({
   reviewDraft,
-}: ReviewedItem): readonly Pick<ReviewEntity, 'id' | 'text' | 'deleted'>[] => reviewDraft.entities;
+}: ReviewedItem): readonly Pick<ReviewEntity, 'id' | 'type' | 'text' | 'deleted'>[] => reviewDraft.entities;
 
 /** A ledger has the same texts again and again. */
 function comparisonForms(): (text: string) => string {
@@ -140,6 +142,17 @@ type Doubt = 'isDoubtful' | 'isDeleted' | 'isTableSum' | undefined;
 
 const isSum = (type: string) => normalizeEntityType(type) === 'contract_amount';
 
+/** Where the sums are written that the user has deleted: 64,761.11 may be sought in the 64,761.11元 that he has left. */
+function deletedSumsIn(text: string, item: ReviewedItem): SpanIndex<TextSpan> {
+  const deleted = findingsOf(item).filter(
+    (entity) => entity.deleted && isSum(entity.type) && !isDeletedInTurn(entity) && !isHiddenByType(entity),
+  );
+  const places: TextSpan[] = [];
+  const search = literalSearch(new Set(deleted.map((entity) => entity.text)));
+  search(text, (_sum, start, end) => places.push({ start, end }));
+  return new SpanIndex(places);
+}
+
 interface Judgement {
   doubt: Doubt;
   /** A word that the user has seen too, and left as it is. */
@@ -153,6 +166,7 @@ function judgeOf(
 ): (found: FoundText) => Judgement | undefined {
   const known = knownTextsOf(item);
   const keepsSums = sheetDraftOf(item)?.enabledTypes?.some(isSum) === false;
+  const deletedSums = deletedSumsIn(read.text, item);
   return ({ sought, start, end }) => {
     const form = normalizeRuleMatchText(sought.text);
     const { use, asWord = [] } = names.get(form) ?? {};
@@ -182,7 +196,11 @@ function judgeOf(
     // Nobody has masked it alone, though a firm is called 青州城镇置业.
     const isHousehold = use === 'short' && HOUSEHOLDS.has(form);
     if ((isFigure || isHousehold) && !isTouched && !isByHand) return { doubt: 'isDoubtful' };
-    return { doubt: state === 'deleted' ? 'isDeleted' : undefined };
+    const isDeleted =
+      state === 'deleted' ||
+      (isSum(sought.type) &&
+        [...deletedSums.overlapping({ start, end })].some((sum) => sum.start <= start && end <= sum.end));
+    return { doubt: isDeleted ? 'isDeleted' : undefined };
   };
 }
 
