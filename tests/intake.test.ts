@@ -82,5 +82,5 @@ test('bad files are named, and the good ones of a folder are reviewed', async ()
   await dropOnPage(app.page, file('5 补充.md', '证人王丽华到场。'));
   await sees('5 补充.md');
   await click('进入审查');
-  await sees('3 份');
+  await sees('4 份');
 });
