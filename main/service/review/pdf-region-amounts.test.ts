@@ -1,7 +1,5 @@
 import sharp from 'sharp';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import type { RegionAmountResult } from '#bridge/contract/pdf-review.ts';
-import { OcrDataCache } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { AppPage } from '#platform/types.ts';
 import { codedError } from '#shared/errors.ts';
 import { serviceStateWith } from '#tests/helpers/service-state.ts';
@@ -66,47 +64,6 @@ it('answers from the text of the page when that leaves no doubt', async () => {
   expect(request.mock.calls.map(([{ method }]) => method)).toEqual(['open', 'analyze']);
   expect(dispose).toHaveBeenCalledOnce();
   expect(state.regionAmountTasks.size).toBe(0);
-});
-
-describe('within a line that is one piece', () => {
-  const RUNNING = '人⺠币1,234.50元，当日付清';
-  const pieceOf = (transform: number[]) => ({
-    ...textItem(RUNNING, 20, 30),
-    ...{ transform, width: 130, advances: [...RUNNING].map((char) => (char < '\u00ff' ? 5 : 10)) },
-  });
-
-  it.each([
-    ['that nobody has stored', undefined],
-    [
-      'that is stored without its characters',
-      { text: '人民币1,234.50元，当日付清', bbox: { x: 20, y: 20, width: 130, height: 12 } },
-    ],
-  ])('finds an amount %s', async (_case, line) => {
-    items = [pieceOf([10, 0, 0, 10, 20, 70])];
-    const pages = new OcrDataCache();
-    if (line)
-      pages.put('a.pdf', {
-        pageNumber: 1,
-        pageWidth: 200,
-        pageHeight: 100,
-        lines: [{ confidence: 1, ...line }],
-      });
-    state = { ...state, ocr: { pages } as never };
-    const { result } = (await ask()) as { result: RegionAmountResult };
-    expect(result).toMatchObject({
-      usedCropOcr: false,
-      candidates: [{ text: '人民币1,234.50元', precise: true }],
-    });
-    expect(result.candidates).toHaveLength(1);
-    expect(result.candidates[0].bbox).toMatchObject({ x: 20, width: 80 });
-  });
-
-  it('takes no single digits of a turned one for amounts', async () => {
-    items = [pieceOf([0, 10, -10, 0, 100, 0])];
-    recognizeImage.mockResolvedValue({ success: true, texts: [] });
-    const { result } = (await ask()) as { result: RegionAmountResult };
-    expect(result.candidates.map(({ text }) => text)).toEqual(['人民币1,234.50元']);
-  });
 });
 
 describe('over a picture', () => {

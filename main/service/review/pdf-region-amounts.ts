@@ -17,7 +17,6 @@ import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import type { AppPage } from '#platform/types.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { codedError, codeOf } from '#shared/errors.ts';
-import { holdsCentre } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import type { PdfPageStructure } from '#shared/pdf/page-structure.ts';
 import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
@@ -30,7 +29,6 @@ import {
   sharedRegionShare,
   validRegionRect,
 } from '#shared/pdf/region-amount-rules.ts';
-import { glyphBoxes, LEVEL_TEXT } from '#shared/pdf/span-location.ts';
 import { isOneOf } from '#shared/unknown-values.ts';
 import type { ServiceState } from '../service-state.ts';
 import { sourceIdOfKey } from '../sources/source-ocr-pages.ts';
@@ -245,29 +243,14 @@ function knownLines(
   const native = structure.items
     .filter(({ role }) => role === 'body')
     .map((item): RegionTextLine => {
-      const block = pdfTextItemToBlock(item, structure);
-      const { text, x, y, width, height, sourceDirection: [, down] = [1, 0] } = block;
-      // Amounts are read along rows, in which the characters of a turned line stand alone.
-      const charBoxes = Math.abs(down) < LEVEL_TEXT ? glyphBoxes(block) : [];
-      return { text, bbox: { x, y, width, height }, confidence: 1, source: 'native', charBoxes };
+      const { x, y, width, height } = pdfTextItemToBlock(item, structure);
+      return { text: item.str, bbox: { x, y, width, height }, confidence: 1, source: 'native' };
     });
   if (!stored?.pageWidth || !stored.pageHeight) return native;
   const scale: [number, number] = [structure.width / stored.pageWidth, structure.height / stored.pageHeight];
   const items = (stored.lines?.length ? stored.lines : (stored.words ?? [])) as RecognizedText[];
   const recognized = items.flatMap((item) => moveLine(item, 'cache', [0, 0], scale) ?? []);
-  return [
-    ...native,
-    ...recognized.filter((line) => !isEcho(line)).map((line) => withNativeBoxes(line, native)),
-  ];
-}
-
-/** The file's own text is stored too, but mostly without the places of its characters. */
-function withNativeBoxes(line: RegionTextLine, native: readonly RegionTextLine[]): RegionTextLine {
-  if (line.charBoxes) return line;
-  const below = native.filter(({ bbox }) => holdsCentre(line.bbox, bbox));
-  const charBoxes = below.flatMap((part) => part.charBoxes ?? []);
-  const spelt = charBoxes.map(({ char }) => char).join('');
-  return normalizeRegionAmount(spelt) === normalizeRegionAmount(line.text) ? { ...line, charBoxes } : line;
+  return [...native, ...recognized.filter((line) => !isEcho(line))];
 }
 
 /** Text in a picture may be missing from what is known of the page. */
