@@ -144,8 +144,8 @@ test.each([
   ['原告：王浩男 41岁，被告：陈丽女 38岁', '王浩', ['王浩', '陈丽']],
   ['原告：王亚男 41岁', '王亚男', ['王亚男']],
   ['原告：李男 41岁', '李男', ['李男']],
-  // The gender stands behind the name.
   ['原告：王亚男，女，41岁', '王亚', ['王亚男']],
+  ['主持人：朱雅男 记录人：陈刚', '朱雅', ['朱雅男', '陈刚']],
 ])('in %j, where blanks are gone and the model finds %s, stand %j', (text, byName, names) => {
   expect(found(text, [bySureModel(text, byName)])).toEqual(names);
 });
