@@ -186,51 +186,35 @@ test('a word or a figure that stands alone is asked about, and not ticked, but t
   ]);
 });
 
-test.each(['docx', 'excel'] as const)(
-  "a sum that was deleted in a document (%s) isn't ticked there in another writing",
-  async (kind) => {
-    startPage();
-    useDocuments().reviewing = true;
-    const matchOf = (text: string, original: string): PIIMatch => {
-      const start = text.indexOf(original);
-      const position = { start, end: start + original.length };
-      return { type: 'contract_amount', original, masked: '*', confidence: 0.9, position, meta: {} };
-    };
-    const sums = ['64,761.11', '7,164,761.11'];
-    const claim = sums.join('，');
-    add(
-      '起诉状.docx',
-      'docx',
-      { documentText: claim },
-      sums.map((sum) => matchOf(claim, sum)),
-    );
-    const lines = ['欠64,761.11元未付', '64,761.11', '欠7,164,761.11元未付'];
-    const documentText = lines.join('\n');
-    const excelDocument = { sessionId: 's', book: { sheets: [{ ...sheets[0], cells: cellsOf(lines) }] } };
-    const fields = kind === 'docx' ? { documentText } : { excelDocument: excelDocument as never };
-    const item = add('对账单', kind, fields, [matchOf(documentText, '64,761.11元')]);
-    const place = { sheetId: '1', cellRef: 'A1', target: 'value', start: 1, end: 11 } as const;
-    if (kind === 'excel')
-      useActiveReview().editSheet(item, (draft) => ({
-        ...draft,
-        enabledTypes: ['contract_amount'],
-        entities: [
-          { ...manualMark(draft, { ...place, type: 'contract_amount', text: '64,761.11元' }), deleted: true },
-        ],
-      }));
-    else
-      useActiveReview().editFindings(item, (draft) => ({
-        ...draft,
-        entities: draft.entities.map((entity) => ({ ...entity, deleted: true })),
-      }));
-    const found = await findReadableTexts([item]);
-    expect(found.map(({ text, context = '', isDeleted = false }) => [text, context, isDeleted])).toEqual([
-      ['7,164,761.11', lines[2], false],
-      ['64,761.11', lines[0], true],
-      ['64,761.11', '', false],
-    ]);
-  },
-);
+test("a sum that was deleted in a document isn't ticked there in another writing", async () => {
+  startPage();
+  useDocuments().reviewing = true;
+  const sums = ['64,761.11', '7,164,761.11'];
+  const documentText = sums.join('，');
+  const matches = sums.map((original): PIIMatch => {
+    const position = { start: documentText.indexOf(original), end: 0 };
+    position.end = position.start + original.length;
+    return { type: 'contract_amount', original, masked: '*', confidence: 0.9, position, meta: {} };
+  });
+  add('起诉状.docx', 'docx', { documentText }, matches);
+  const lines = ['欠64,761.11元未付', '64,761.11', '欠7,164,761.11元未付'];
+  const excelDocument = { sessionId: 's', book: { sheets: [{ ...sheets[0], cells: cellsOf(lines) }] } };
+  const item = add('对账单.xlsx', 'excel', { excelDocument: excelDocument as never });
+  const place = { sheetId: '1', cellRef: 'A1', target: 'value', start: 1, end: 11 } as const;
+  useActiveReview().editSheet(item, (draft) => ({
+    ...draft,
+    enabledTypes: ['contract_amount'],
+    entities: [
+      { ...manualMark(draft, { ...place, type: 'contract_amount', text: '64,761.11元' }), deleted: true },
+    ],
+  }));
+  const found = await findReadableTexts([item]);
+  expect(found.map(({ text, context = '', isDeleted = false }) => [text, context, isDeleted])).toEqual([
+    ['7,164,761.11', lines[2], false],
+    ['64,761.11', lines[0], true],
+    ['64,761.11', '', false],
+  ]);
+});
 
 test('each cell of a workbook is asked about for itself', async () => {
   startPage();

@@ -166,7 +166,8 @@ function judgeOf(
 ): (found: FoundText) => Judgement | undefined {
   const known = knownTextsOf(item);
   const keepsSums = sheetDraftOf(item)?.enabledTypes?.some(isSum) === false;
-  const deletedSums = deletedSumsIn(read.text, item);
+  // A Word file would mask it there all the same.
+  const deletedSums = read.masksByText ? undefined : deletedSumsIn(read.text, item);
   return ({ sought, start, end }) => {
     const form = normalizeRuleMatchText(sought.text);
     const { use, asWord = [] } = names.get(form) ?? {};
@@ -198,7 +199,8 @@ function judgeOf(
     if ((isFigure || isHousehold) && !isTouched && !isByHand) return { doubt: 'isDoubtful' };
     const isDeleted =
       state === 'deleted' ||
-      (isSum(sought.type) &&
+      (deletedSums !== undefined &&
+        isSum(sought.type) &&
         [...deletedSums.overlapping({ start, end })].some((sum) => sum.start <= start && end <= sum.end));
     return { doubt: isDeleted ? 'isDeleted' : undefined };
   };
