@@ -161,7 +161,19 @@ test('a crash gives back what is newer than the opened review file', async () =>
   const saved = join(folder, '记录.qav');
   await user.reviews(join(folder, '记录.md'));
   await addText('记录');
-  await user.savesAndLeaves(saved, PASSWORD);
+  await app.page.keyboard.down('Control');
+  await user.clicksText('13712345678');
+  await app.page.keyboard.up('Control');
+  await user.sees('已选 1 处');
+  await user.presses('取消审查');
+  await user.presses('保存并退出');
+  await user.setsPassword(PASSWORD);
+  await user.sees('正在保存审查文件');
+  // What lies behind the notice stays as it is.
+  await app.page.keyboard.press('Delete');
+  app.dialogs.answer([saved]);
+  await user.sees('审查文件已保存');
+  await user.noLongerSees('审查文件已保存');
   await app.startAgain(saved);
   await expect.poll(user.marks).toContain('13712345678');
   const isKept = () =>

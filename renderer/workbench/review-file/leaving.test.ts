@@ -123,6 +123,31 @@ test('what the user changes while an untouched review is being left is not lost'
   expect([await left, items[0].reviewDraft?.entities]).toEqual([false, []]);
 });
 
+test('what the user changes while a review is saved on leaving, or right after, keeps him in it', async () => {
+  const { page, items } = start('docx', 'a.docx', 'b.docx');
+  items[1].detectStatus = 'streaming';
+  const change = (removeImages: boolean) =>
+    useActiveReview().editFindings(items[0], (draft) => ({ ...draft, removeImages }));
+  const leave = async (duringSave: () => void) => {
+    const left = useLeaving().exitReview();
+    await expect.poll(() => useConfirmStore().active?.title).toBe('批量识别未完成，如何退出？');
+    useConfirmStore().confirm();
+    const { request, answer } = await page.next('workspace:save');
+    duringSave();
+    const { projectId, revision: savedRevision, filePath } = request;
+    answer({ success: true, data: { projectId, filePath, savedRevision, savedAt: '', format: 'v3' } });
+    return [await left, page.toasts().at(-1)?.slice(0, 5)];
+  };
+  expect(await leave(() => change(true))).toEqual([false, '保存期间出']);
+  vi.spyOn(useWorkspaceStore(), 'discardCurrentRecovery').mockImplementationOnce(async () => {
+    change(false);
+    return true;
+  });
+  expect(await leave(() => {})).toEqual([false, '保存后又产']);
+  const find = () => useDocuments().unasked(() => useActiveReview().takeFindings(items[1], [found('李明')]));
+  expect((await leave(find))[0]).toBe(true);
+});
+
 test('what is found while an untouched review is being left does not keep the user in it', async () => {
   const { items } = start('docx', 'a.docx');
   const names = ['李明', '王芳'];

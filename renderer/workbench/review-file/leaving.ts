@@ -25,6 +25,8 @@ export const useLeaving = defineStore('workbench-leaving', () => {
 
   const saveOverlayState = ref<'idle' | 'saving' | 'success'>('idle');
   let running: Promise<boolean> | null = null;
+  /** What the user had done when the last save was over. */
+  let savedRevision = 0;
 
   function questionTexts(isUnfinished: boolean): ConfirmRequest {
     const items = documents.batchItems;
@@ -72,6 +74,7 @@ export const useLeaving = defineStore('workbench-leaving', () => {
       return false;
     }
     saveOverlayState.value = 'saving';
+    const { ownRevision } = documents;
     try {
       if (!(await saving.saveReviewFile({ notifySuccess: false }))) return false;
     } catch {
@@ -80,7 +83,8 @@ export const useLeaving = defineStore('workbench-leaving', () => {
     }
     // Findings that arrived meanwhile are found again when the file is opened; only the user's work must hold.
     const isDetecting = documents.batchItems.some(({ detectStatus }) => detectStatus !== 'ready');
-    if (!isDetecting && (await hasUnsavedWork())) {
+    savedRevision = documents.ownRevision;
+    if ((!isDetecting || savedRevision !== ownRevision) && (await hasUnsavedWork())) {
       saving.scheduleAutosave();
       showFlowNotice('保存期间出现了新的审查修改；已保存先前版本，请再次保存或返回审查', 'warning');
       return false;
@@ -143,6 +147,11 @@ export const useLeaving = defineStore('workbench-leaving', () => {
         // The user has not been asked and may be at work: the exit need not be his own doing. What detection goes on
         // finding in a long document doesn't count, or he could not leave before its end.
       } while (!question && revision !== documents.ownRevision);
+      if (successShown && savedRevision !== documents.ownRevision && (await hasUnsavedWork())) {
+        saving.scheduleAutosave();
+        showToast('保存后又产生新的审查修改，已留在当前页面；请再次保存', 'warning');
+        return false;
+      }
       if (!isDiscarded && documents.isBatch) {
         showToast(`${workspaceErrorMessage('discard')}尚未退出批量审查。`, 'error');
         return false;
