@@ -269,7 +269,8 @@ export const useDetectionQueue = defineStore('workbench-detection-queue', () => 
   /** Takes effect at once; resolves when the back end has let go. What the user has decided stays for a new run. */
   async function stop(item: BatchItem): Promise<void> {
     if (item.detectStatus !== 'queued' && !isBeingDetected(item)) return;
-    setStatus(item, 'canceled');
+    if (!isSpreadsheet(item) && textKindOf(item).detection.keepsPartialResult(item)) finishPartly(item);
+    else setStatus(item, 'canceled');
     await abortRunOf([item]);
   }
 

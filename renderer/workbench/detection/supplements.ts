@@ -52,12 +52,26 @@ export const useSupplements = defineStore('workbench-supplements', () => {
 
   /** Documents whose run ended before the user's eyes; the card says so until the user enters the review. */
   const justCompleted = shallowReactive(new Set<BatchItem>());
+  /** Documents whose unfinished pages the user wants read once more. */
+  const retried = shallowReactive(new Set<BatchItem>());
   queue.onDetected((item) => {
+    retried.delete(item);
     if (item === documents.activeBatchItem) justCompleted.add(item);
   });
   useSession().onRemove((items) => {
-    for (const item of items) justCompleted.delete(item);
+    for (const item of items) {
+      justCompleted.delete(item);
+      retried.delete(item);
+    }
   });
+
+  /** Another document may be read before it. */
+  function retry(item: BatchItem, scope: string): void {
+    if (scope === 'failed-pages') retried.add(item);
+    void queue.enqueue([item]);
+    if (item.detectStatus === 'queued')
+      item.streamMessage = scope === 'failed-pages' ? '等待重试未完成页' : '等待重试全部识别';
+  }
 
   function viewProps(item: BatchItem): SupplementProps {
     const { count, status, recognized } = item.docxImageScan;
@@ -66,7 +80,10 @@ export const useSupplements = defineStore('workbench-supplements', () => {
     const kind = textKindOf(item);
     return {
       // A document whose run has failed is on screen only when it can still be reviewed.
-      recognition: isBeingDetected(item) || justCompleted.has(item) ? kind.recognitionState(item) : null,
+      recognition:
+        isBeingDetected(item) || justCompleted.has(item)
+          ? kind.recognitionState(item, retried.has(item))
+          : null,
       processingBannerText: status === 'running' ? '正在尝试识别图片文字' : item.streamMessage,
       addTypeOptions: (kind.findsVisualTypes ? ENTITY_TYPE_CHOICES : TEXT_TYPE_CHOICES).filter(
         ({ id }) => !present.has(id) || !scope.searchedTypesOf(item).includes(id),
@@ -82,7 +99,7 @@ export const useSupplements = defineStore('workbench-supplements', () => {
     return {
       'add-entity-types': (types: string[]) => further.addEntityTypes(item, types),
       'docx-image-ocr-action': () => further.recognizeDocxImages(item),
-      'recognition-retry': () => queue.enqueue([item]),
+      'recognition-retry': ({ scope }: { scope: string }) => retry(item, scope),
       'pdf-ocr-control-action': () => queue.enqueue([item]),
       'seal-control-action': () => rechecks.runSealSupplement(item),
       'visual-check-start': (...[unclaimed]: PdfReviewEvents['visual-check-start']) =>

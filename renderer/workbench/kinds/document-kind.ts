@@ -85,7 +85,8 @@ export interface DocumentKind<Draft extends FindingsDraft = FindingsDraft> exten
   findsVisualTypes: boolean;
 
   // Long work: how far a run is that goes on or has just ended.
-  recognitionState(item: BatchItem): RecognitionToolbarState;
+  /** `isRetry`: the user has asked for the pages that an earlier run has left. */
+  recognitionState(item: BatchItem, isRetry?: boolean): RecognitionToolbarState;
 
   // Masked
   export: KindExport<Draft>;

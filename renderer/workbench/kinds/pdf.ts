@@ -1,5 +1,5 @@
 import type { PageReviewDraft, PdfReviewProps } from '#renderer/review/pages/page-review-contract.ts';
-import { isBeingDetected } from '../documents/batch-item.ts';
+import { isBeingDetected, pageDraftOf } from '../documents/batch-item.ts';
 import { unclearPagesOf, unreadPagesOf } from '../documents/page-reading.ts';
 import { PDF_AUDIT } from './audit/page-documents.ts';
 import type { DocumentKind } from './document-kind.ts';
@@ -17,7 +17,7 @@ export const PDF: DocumentKind<PageReviewDraft> = {
   detection: PDF_READER,
   export: PDF_EXPORT,
   copies: { docx: PDF_TEXT_EXPORT, markdown: PDF_TEXT_EXPORT },
-  recognitionState: (item) => pageRecognitionState(item, 'page'),
+  recognitionState: (item, isRetry) => pageRecognitionState(item, 'page', isRetry),
 
   emptyDraft: (_item, defaults) => emptyPageDraft('pdf', defaults),
   audit: PDF_AUDIT,
@@ -25,8 +25,9 @@ export const PDF: DocumentKind<PageReviewDraft> = {
   viewProps(item) {
     const { pages, canonicalDocument } = item;
     const isRunning = isBeingDetected(item);
+    const deleted = pageDraftOf(item)?.deletedPageNumbers;
     const unread = unreadPagesOf(pages);
-    const readableCount = unread.length - unclearPagesOf(pages).length;
+    const readableCount = unreadPagesOf(pages, deleted).length - unclearPagesOf(pages, deleted).length;
     return {
       ...pageViewProps(item),
       pdfBuffer: item.originalBuffer,

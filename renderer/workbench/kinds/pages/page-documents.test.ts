@@ -2,11 +2,16 @@ import { expect, test, vi } from 'vitest';
 import type { DetectOnlyResult } from '#bridge/contract/detection.ts';
 import type { VisualCheckMatrix } from '#bridge/contract/visual-check.ts';
 import { openingSelection } from '#renderer/review/components/export-options.ts';
-import { recognitionAction } from '#renderer/review/components/recognition/recognition-status.ts';
+import {
+  recognitionAction,
+  recognitionStatusLine,
+} from '#renderer/review/components/recognition/recognition-status.ts';
+import type { PdfImageOcrState } from '#renderer/review/components/sidebar/image-ocr-rows.ts';
 import type { ReviewEntity, ReviewEntityMeta } from '#renderer/review/model/review-entity.ts';
 import { useFurtherRecognition } from '#renderer/workbench/detection/further-recognition.ts';
 import { usePageRechecks } from '#renderer/workbench/detection/page-rechecks.ts';
 import { useDetectionQueue } from '#renderer/workbench/detection/queue.ts';
+import { useSupplements } from '#renderer/workbench/detection/supplements.ts';
 import { type BatchItem, createBatchItem, pageDraftOf } from '#renderer/workbench/documents/batch-item.ts';
 import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { hasSourceWatermarks } from '#renderer/workbench/documents/page-reading.ts';
@@ -15,7 +20,8 @@ import { useExport } from '#renderer/workbench/export/export.ts';
 import { useUnlocatedGate } from '#renderer/workbench/export/settings/unlocated-gate.ts';
 import { writeDocuments } from '#renderer/workbench/export/write/write-documents.ts';
 import { useActiveReview } from '#renderer/workbench/hosting/active-review.ts';
-import { uncheckedNoteOf } from '#renderer/workbench/kinds/item-facts.ts';
+import { batchItemStatusText, uncheckedNoteOf } from '#renderer/workbench/kinds/item-facts.ts';
+import { PDF } from '#renderer/workbench/kinds/pdf.ts';
 import {
   buildRecognitionProgressRecord,
   storedDetectStatus,
@@ -244,6 +250,35 @@ test('a scan opens with its first page; when OCR dies, what was read stays and t
   await seals;
   expect(textsOf(item)).toEqual(['张三', '李四', '李四', '印章']);
   expect(uncheckedNoteOf(item)).not.toContain('印章');
+});
+
+test('pages that are still to be read wait their turn, and leave the others in review when that is stopped', async () => {
+  const page = startPage();
+  const failures = [2, 3].map((pageNumber) => ({ pageNumber, reason: 'timeout' as const }));
+  const item = await detectedScan(page, [found('张三', 1)], {
+    pdfOcrOutcome: { targetPageNumbers: [1, 2, 3], completedPageNumbers: [1], failures },
+  });
+  const queue = useDetectionQueue();
+  void queue.enqueue([listedPicture()]);
+  const other = await page.next(DETECT);
+  const { viewProps, viewListeners } = useSupplements();
+  viewListeners(item)['recognition-retry']({ scope: 'failed-pages' });
+  expect(batchItemStatusText(item)).toBe('等待重试未完成页');
+  other.answer(result([]));
+  await page.next(DETECT);
+  expect(recognitionStatusLine(viewProps(item).recognition!)).toBe('正在重试第 2、3 页…');
+  void queue.stop(item);
+  expect([item.detectStatus, textsOf(item)]).toEqual(['ready', ['张三']]);
+
+  const failedPagesWithout = (...deletedPageNumbers: number[]) => {
+    item.reviewDraft = { ...pageDraftOf(item)!, deletedPageNumbers };
+    const { pdfOcrProgress } = PDF.viewProps(item) as { pdfOcrProgress: PdfImageOcrState };
+    return [pageRecognitionState(item, 'page').failure?.failedPages, pdfOcrProgress.remainingCount];
+  };
+  expect([failedPagesWithout(2), failedPagesWithout(2, 3)]).toEqual([
+    [[3], 1],
+    [undefined, 0],
+  ]);
 });
 
 test('a page is known as a scan without a finding on it, and keeps its lines, also after reopening', async () => {

@@ -11,8 +11,11 @@ import type { PageReviewDraft } from '#renderer/review/pages/page-review-contrac
 import { normalizeTypeActions } from '#renderer/review/policy/mask-actions.ts';
 import { type BatchItem, isBeingDetected } from '#renderer/workbench/documents/batch-item.ts';
 import { modeSettingsOf } from '#renderer/workbench/documents/export-modes.ts';
-import { unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
-import { uncheckedPagesNoteOf, unclearNoteOf } from '#renderer/workbench/documents/unchecked-parts.ts';
+import {
+  uncheckedPagesNoteOf,
+  unclearNoteOf,
+  unreadKeptPagesOf,
+} from '#renderer/workbench/documents/unchecked-parts.ts';
 import type { DocumentKind } from '../document-kind.ts';
 import type { DraftDefaults } from '../draft-defaults.ts';
 import { MARKDOWN_COPY } from '../export/markdown-copy.ts';
@@ -72,7 +75,11 @@ export const pageViewProps = (item: BatchItem) => ({
 });
 
 /** Of a run that is going on, or has just ended. */
-export function pageRecognitionState(item: BatchItem, unit: RecognitionUnit): RecognitionToolbarState {
+export function pageRecognitionState(
+  item: BatchItem,
+  unit: RecognitionUnit,
+  isRetry = false,
+): RecognitionToolbarState {
   const { stream, completedPages, targetPages, totalPages, retryCount } = item.pages;
   if (isBeingDetected(item)) {
     const state = buildRecognitionToolbarState({
@@ -81,6 +88,9 @@ export function pageRecognitionState(item: BatchItem, unit: RecognitionUnit): Re
       stage: unit === 'image' && item.streamStage === 'mask' ? 'finalize' : item.streamStage,
       processedPages: stream.processed,
       totalPages: stream.total,
+      completedPages,
+      targetPages,
+      retryingScope: isRetry ? 'failed-pages' : null,
       unit,
     });
     // The last step goes over the pages once more, and only its messages count them.
@@ -88,12 +98,13 @@ export function pageRecognitionState(item: BatchItem, unit: RecognitionUnit): Re
   }
   const failedState = completedPages.length > 0 ? 'page-failed' : 'failed';
   const unclear = unclearNoteOf(item);
+  const unread = unreadKeptPagesOf(item);
   const state = buildRecognitionToolbarState({
-    runState: unreadPagesOf(item.pages).length > 0 ? failedState : 'complete',
+    runState: unread.length > 0 ? failedState : 'complete',
     processedPages: completedPages.length,
     totalPages: targetPages.length || totalPages,
     completedPages,
-    targetPages,
+    targetPages: [...completedPages, ...unread],
     // After a retry the toolbar leads into the review. Here the first one would be in vain.
     retryCount: unclear ? Math.max(1, retryCount) : retryCount,
     unit,
