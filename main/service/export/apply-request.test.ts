@@ -322,6 +322,13 @@ describe('a pseudonymised export', () => {
       errorCode: 'PSEUDONYM_MAPPING_SAVE_FAILED',
       error: '假名表未能安全保存，已停止假名化导出：磁盘已满',
     });
+    const { tables, tableFolder } = await createTestTables();
+    await writeFile(tableFolder, '');
+    roads.pseudonymTables = tables;
+    // Not as a trouble with the place that the user has chosen.
+    expect(await applyDocument(page, request, state, roads)).toMatchObject({
+      error: expect.stringContaining('假名表未能安全保存'),
+    });
     expect(existsSync(outputDir)).toBe(false);
   });
 });

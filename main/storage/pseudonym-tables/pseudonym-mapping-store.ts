@@ -288,7 +288,6 @@ export class PseudonymMappingStore {
   async #save(table: PseudonymMappingTable): Promise<SavedPseudonymTable> {
     const record = indexRecordOf(randomUUID(), checkTable(table));
     const stored = this.#files.table(record.id);
-    await mkdir(this.#files.folder, { recursive: true });
     try {
       await this.#files.write(stored, table);
       await this.readForProtectedWrite(record.id);

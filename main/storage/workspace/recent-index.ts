@@ -40,7 +40,7 @@ export class RecentWorkspaceIndex {
    * only the user takes it off the list.
    */
   async list(): Promise<RecentWorkspace[]> {
-    const stored = ownFirst(await this.#inTurn(() => this.#read()).catch(() => []));
+    const stored = ownFirst(await this.#inTurn(() => this.#read()));
     const present = await this.#looks.areThere(stored.map(({ filePath }) => filePath));
     return stored
       .map((entry, index) => ({ ...entry, fileExists: present[index] }))

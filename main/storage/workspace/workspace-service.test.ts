@@ -2,10 +2,11 @@ import { randomBytes } from 'node:crypto';
 import { access, mkdir, readFile, rename, rm, truncate, writeFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { Readable } from 'node:stream';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { OpenedProject } from '#bridge/contract/workspace.ts';
 import type { SourceRegistry } from '#main/service/sources/source-registry.ts';
 import { keptReviewFile } from '#shared/aicollab/job-ids.ts';
+import { codedError } from '#shared/errors.ts';
 import {
   MARKDOWN_SOURCE,
   markdownDocument,
@@ -417,6 +418,11 @@ test('the recent list takes over a plain one, keeps the newest twenty, and outli
   await index.forget(paths[19]);
   expect([await listed(), await listed(false)]).toEqual([paths.slice(1, 19).reverse(), [paths[20]]]);
 
+  // Held by another program for a moment, it is no empty list.
+  vi.spyOn(keys, 'unwrapLocalCmkSlotForProtectedWrite').mockImplementationOnce(() => {
+    throw codedError('EBUSY', '');
+  });
+  await expect(index.list()).rejects.toThrow();
   await writeFile(pathOf('recent.lri'), 'damaged');
   await remember(paths[1]);
   expect(await listed()).toEqual([paths[1]]);

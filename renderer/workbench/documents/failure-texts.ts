@@ -54,3 +54,5 @@ export function keptReviewFailure(error: unknown): FailureToast {
   const quote = text.length > LONGEST_QUOTE ? `${text.slice(0, LONGEST_QUOTE)}…` : text;
   return { text: `${quote}（当前审查已保留）` };
 }
+
+export const RECENT_UNREADABLE = '暂时无法读取最近的审查记录，请稍后重试；现有记录未被删除。';

@@ -4,6 +4,7 @@ import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import { useToastStore } from '#renderer/shell/toast-store.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
+import { useReuse } from '../detection/reuse/reuse.ts';
 import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
@@ -143,6 +144,19 @@ test('a recovery point is deleted only when the user says so again', async () =>
     await done;
     expect(page.calls('workspace:discard-recovery')).toHaveLength(count);
   }
+});
+
+test('a list of earlier reviews that can not be read does not pass for an empty one', async () => {
+  const error = { code: 'EBUSY', message: '' };
+  startPage({
+    'auth:has-password': () => ({ hasPassword: true }) as never,
+    'workspace:list-recent': () => ({ success: false, error }),
+  });
+  vi.stubGlobal('cancelIdleCallback', () => {});
+  await useReviewFileDialogs().openReviewFileDialog();
+  await useReuse().refreshRecentWorkspaces();
+  for (const { error } of [useReviewFileDialogs(), useReuse()])
+    expect(error).toContain('暂时无法读取最近的审查记录');
 });
 
 test('a review file whose drive answers late can be opened without another look by the user', async () => {

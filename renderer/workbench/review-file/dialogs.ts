@@ -9,6 +9,7 @@ import { useRecentLooks } from '#renderer/shell/workspace/recent-looks.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { needsPassword as isForPassword } from '#shared/password-codes.ts';
 import { useDocuments } from '../documents/documents.ts';
+import { RECENT_UNREADABLE } from '../documents/failure-texts.ts';
 import { showToast } from '../documents/notices.ts';
 import { usePasswordGate } from '../documents/password-gate.ts';
 import { useLeaving } from './leaving.ts';
@@ -46,9 +47,8 @@ export const useReviewFileDialogs = defineStore('workbench-review-file-dialogs',
     recentListLoading.value = true;
     // Who declines can still choose a file.
     await passwordGate.renewDeviceKey();
-    await workspace.listRecent();
+    error.value = (await workspace.listRecent()) ? '' : RECENT_UNREADABLE;
     recentListLoading.value = false;
-    error.value = '';
     pathToRetry = null;
     shown.value = 'recent';
   }

@@ -1,6 +1,6 @@
 // The document on the screen: its surface, the zoom, what the pointer does on it, and the short messages above it.
 import { createEventHook, refAutoReset } from '@vueuse/core';
-import { computed, shallowRef } from 'vue';
+import { computed, shallowRef, watch } from 'vue';
 import { holdsFindings } from '#renderer/review/components/recognition/recognition-status.ts';
 import type { ToolbarStatusResult } from '#renderer/review/components/toolbar/toolbar-types.ts';
 import { pagesBlockedBy } from '#renderer/review/screen/blocked-by.ts';
@@ -33,6 +33,8 @@ export function usePagePane(
   const adjusting = shallowRef<AdjustTarget | null>(null);
   const warning = refAutoReset('', NOTICE_MS);
   const dismissal = createEventHook();
+  // What was done since has news, and a way back.
+  watch(messages.notice, (text) => text && (warning.value = ''), { flush: 'sync' });
 
   const noticeStatus = computed((): ToolbarStatusResult | null => {
     if (warning.value) return { kind: 'warning', text: warning.value };
@@ -43,6 +45,12 @@ export function usePagePane(
     const { least, most, step, multiplies } = zoomBounds;
     const from = zoom.value ?? 1;
     zoom.value = clamp(multiplies ? from * step ** steps : from + steps * step, least, most);
+  }
+
+  /** The text may be that of the deletion before. */
+  function tellDeleted(count: number): void {
+    warning.value = '';
+    messages.tellDeleted(count);
   }
 
   /** Ends whatever the user had begun on the pages. */
@@ -65,7 +73,7 @@ export function usePagePane(
     isSearchOpen,
     adjusting,
     notice: messages.notice,
-    tellDeleted: messages.tellDeleted,
+    tellDeleted,
     warning,
     noticeStatus,
     dismiss,

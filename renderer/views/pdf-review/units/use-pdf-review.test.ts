@@ -165,6 +165,7 @@ describe('rotation', () => {
     for (let turn = 0; turn < 3; turn++) pdf.turns(2);
     await pdf.undo();
     expect(pdf.masked()).toEqual(['a', 'b', 'c']);
+    expect(pdf.pane.noticeStatus.value?.kind).toBe('success');
   });
 
   it('asks for the total angles, and sets a page that is upright again without a detection', async () => {

@@ -9,6 +9,7 @@ import {
 } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
+import { RECENT_UNREADABLE } from '#renderer/workbench/documents/failure-texts.ts';
 import { showToast } from '#renderer/workbench/documents/notices.ts';
 import { usePasswordGate } from '#renderer/workbench/documents/password-gate.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
@@ -71,8 +72,8 @@ export const useReuse = defineStore('workbench-reuse', () => {
   }
 
   const refreshRecentWorkspaces = () =>
-    whileBusy('暂时无法读取最近的审查记录，请稍后重试；现有记录未被删除。', async () => {
-      await workspace.listRecent();
+    whileBusy(RECENT_UNREADABLE, async () => {
+      if (!(await workspace.listRecent())) throw workspace.lastError;
     });
 
   const readReviewProfileFile = (filePath: string) =>
