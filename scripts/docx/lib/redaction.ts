@@ -98,7 +98,11 @@ export async function redactDocxPreserveFormat(
   const harmless = { isTelling: tellingTest(sorted), shownTargets: links.shownTargets };
   const hiddenData = new Set([...fields, ...removeHiddenData(parts, entities.length > 0, harmless)]);
   if (hadRevisions) hiddenData.add('revisions');
-  if (await clearCroppedParts(parts)) hiddenData.add('cropped-pictures');
+  const cropped = await clearCroppedParts(parts);
+  if (cropped.length > 0) {
+    hiddenData.add('cropped-pictures');
+    stories.stats.images_cropped = cropped;
+  }
   stories.stats.hidden_data_removed = [...hiddenData].sort();
   blankUnusedPictures(parts);
   stories.stats.files_emptied = await redactHiddenText(parts, sorted);

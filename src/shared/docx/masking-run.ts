@@ -1,6 +1,7 @@
 // What the application and the program that masks Word documents tell each other.
 
 import type { PIIMatchMeta } from '../entities/pii-match.ts';
+import type { Rect } from '../geometry/boxes.ts';
 
 /** One reviewed finding. */
 export interface DocxMaskEntity {
@@ -47,6 +48,7 @@ export interface DocxMaskStats {
   images_unexamined?: number;
   /** The other pictures that are large enough to say something. The run looks in them for confirmed texts at most. */
   images_shown?: ShownPicture[];
+  images_cropped?: CroppedPicture[];
   hidden_data_removed?: HiddenDataKind[];
   /** Embedded files that could not be searched and lost their content for it. */
   files_emptied?: number;
@@ -61,6 +63,12 @@ export interface ShownPicture {
   path: string;
   /** The run has read it and found no text worth a review. */
   isTextless?: boolean;
+}
+
+/** What is left of a picture that has lost what was cropped off it, in its stored pixels. */
+export interface CroppedPicture extends Rect {
+  /** The archive entry. */
+  path: string;
 }
 
 /** What no page shows, and so nobody reviews. */

@@ -135,6 +135,22 @@ it.each([
   expect(markdown?.trim()).toBe(written);
 });
 
+it('a copy holds the lines of a picture that its file still shows, whatever was reviewed in the others', async () => {
+  const path = 'word/media/image1.png';
+  const document = documentOf('甲方李四', '货款结清', '电话张三');
+  document.units.forEach((unit, at) => {
+    const bbox = { x: 0, y: 100 * at, width: 90, height: 40 };
+    unit.structure = { docx: { sourceImagePath: path, bbox } };
+  });
+  const maskedFile = Promise.resolve({
+    sanitizedSourceBuffer: makeDocx({ body: ['合同'] }),
+    croppedPictures: [{ path, x: 0, y: 0, width: 90, height: 130 }],
+  });
+  const result = await new MarkdownExporter().export(requestOf(document, { sourceKind: 'docx', maskedFile }));
+  expect(result).toMatchObject({ success: true, renderer: 'canonical-v2' });
+  expect(result.markdown?.trim()).toBe('甲方李四\n\n货款结清');
+});
+
 it('takes a Word file as it was converted, with the masks that it has there, and tells when it could not', async () => {
   const document = documentOf('第一条 总则', '甲方张三', '签字');
   const convert = (markdown: string) => {

@@ -23,7 +23,7 @@ import { projectDocxSourcePages } from '../source-pages/docx-pages.ts';
 import { addSourcePageMarkers } from '../source-pages/page-markers.ts';
 import { ruledCellsOf } from '../source-pages/ruled-cells.ts';
 import { exportAnchorFirst } from './anchor-first-route.ts';
-import { type MaskedDocument, maskDocument, readLayout } from './masked-document.ts';
+import { type MaskedDocument, maskDocument, readLayout, withoutCroppedLines } from './masked-document.ts';
 import type { RouteResult } from './trials.ts';
 
 interface MarkdownExporterOptions {
@@ -95,7 +95,8 @@ async function prepareBesideMasking({ maskedFile, ...given }: MarkdownExportRequ
   const masked = await maskedFile;
   if (!masked?.sanitizedSourceBuffer) return early;
   if (hasLostMore(given, masked.sanitizedSourceBuffer)) return prepare({ ...given, ...masked });
-  return { ...early, request: { ...early.request, ...masked } };
+  const first = withoutCroppedLines(early.first, masked.croppedPictures);
+  return { request: { ...early.request, ...masked }, first };
 }
 
 async function prepare(given: MarkdownExportRequest): Promise<Prepared> {

@@ -1,8 +1,11 @@
 // A masked form of the document, and how the renderers are asked for its Markdown.
 
+import type { CroppedPicture } from '#shared/docx/masking-run.ts';
+import { holdsCentre } from '#shared/geometry/box-math.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { buildCanonicalStructureLayout } from '../layout/structure-layout.ts';
 import { type SanitizationInput, sanitizeCanonicalForMarkdown } from '../masking/sanitize-canonical.ts';
+import { applyUnitEdits } from '../masking/unit-edits.ts';
 import type {
   MarkdownExportRequest,
   MarkdownGateError,
@@ -11,6 +14,7 @@ import type {
 import type { CanonicalSanitization, SanitizationOptions } from '../records/sanitization.ts';
 import type { StructureLayoutBlock } from '../records/structure-layout.ts';
 import { buildOfficeStructureLayout } from '../source-pages/office-layout.ts';
+import { officePlaceOf, pictureBoxOf } from '../source-pages/office-unit.ts';
 
 export interface MaskedDocument {
   sanitization: CanonicalSanitization;
@@ -18,11 +22,33 @@ export interface MaskedDocument {
   layout: StructureLayoutBlock[];
 }
 
-type MaskingRequest = SanitizationInput & Pick<MarkdownExportRequest, 'structureLayout' | 'sourcePageLabels'>;
+type MaskingRequest = SanitizationInput &
+  Pick<MarkdownExportRequest, 'structureLayout' | 'sourcePageLabels' | 'croppedPictures'>;
 
 export function maskDocument(request: MaskingRequest, options?: SanitizationOptions): MaskedDocument {
   const sanitization = sanitizeCanonicalForMarkdown(request, options);
-  return { sanitization, layout: structureLayoutFor(request, sanitization.document) };
+  const masked = { sanitization, layout: structureLayoutFor(request, sanitization.document) };
+  return withoutCroppedLines(masked, request.croppedPictures);
+}
+
+/** Only now: what was reviewed in them has had its place. */
+export function withoutCroppedLines(
+  masked: MaskedDocument,
+  pictures: readonly CroppedPicture[] = [],
+): MaskedDocument {
+  const { sanitization } = masked;
+  const shown = new Map(pictures.map((picture) => [picture.path, picture]));
+  const cropped = sanitization.document.units.filter((unit) => {
+    const area = shown.get(officePlaceOf(unit).sourceImagePath ?? '');
+    const box = area && pictureBoxOf(unit);
+    return box && !holdsCentre(area, box);
+  });
+  if (cropped.length === 0) return masked;
+  const edits = new Map(
+    cropped.map(({ unitId, text }) => [unitId, [{ start: 0, end: text.length, replacement: '' }]]),
+  );
+  const edited = applyUnitEdits(sanitization.document, edits, sanitization.replaced);
+  return { ...masked, sanitization: { ...sanitization, ...edited } };
 }
 
 /** The layout found before the masking still holds, unless the masking had to build a document of its own. */

@@ -1,11 +1,10 @@
 // Findings that were made on a page's picture: only their boxes say where they are.
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
-import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { OperationAnchor } from '../records/sanitization.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
-import { officePlaceOf } from '../source-pages/office-unit.ts';
+import { officePlaceOf, pictureBoxOf } from '../source-pages/office-unit.ts';
 import { compactCompareText } from '../text-forms.ts';
 import type { OperationOccurrence, Resolution, ResolutionContext } from './resolution-context.ts';
 import {
@@ -87,19 +86,24 @@ interface LinesBeside {
 /** What may lie under the boxes. The lines of a Word file's picture are measured in it, and stand on no page. */
 function linesBeside(operation: ReviewedOperation, { units, unitsByPage }: ResolutionContext): LinesBeside[] {
   const { imagePath, bboxes = [] } = operation;
-  if (imagePath !== undefined)
-    return [{ lines: units.flatMap((unit) => pictureLine(unit, imagePath) ?? []), boxes: bboxes }];
+  if (imagePath !== undefined) return [{ lines: pictureLines(units, imagePath), boxes: bboxes }];
   return [...boxesByPage(operation)].map(([page, boxes]) => ({
     lines: (page !== undefined && unitsByPage.get(page)) || [],
     boxes,
   }));
 }
 
-function pictureLine(unit: CanonicalSidecarUnit, imagePath: string): CanonicalSidecarUnit | undefined {
-  const { sourceImagePath, bbox } = officePlaceOf(unit);
-  if (sourceImagePath !== imagePath || !bbox) return undefined;
-  const rects = [Array.isArray(bbox) ? boundsOfPoints(bbox) : bbox];
-  return { ...unit, anchors: unit.anchors.map((anchor) => ({ ...anchor, rects })) };
+/** Word files keep a grouped picture twice. What reads the same in the same place of another one is the same line. */
+function pictureLines(units: readonly CanonicalSidecarUnit[], imagePath: string): CanonicalSidecarUnit[] {
+  const keyOf = (unit: CanonicalSidecarUnit) => JSON.stringify([unit.text, officePlaceOf(unit).bbox]);
+  const inPictures = units.filter((unit) => officePlaceOf(unit).sourceImagePath !== undefined);
+  const own = inPictures.filter((unit) => officePlaceOf(unit).sourceImagePath === imagePath);
+  const keys = new Set(own.map(keyOf));
+  return inPictures.flatMap((unit) => {
+    const box = pictureBoxOf(unit);
+    if (!box || !keys.has(keyOf(unit))) return [];
+    return { ...unit, anchors: unit.anchors.map((anchor) => ({ ...anchor, rects: [box] })) };
+  });
 }
 
 /** The same amount often stands several times on a page. */

@@ -263,19 +263,22 @@ test('each cell of a table keeps a mask of its own', () => {
   expect(masked(account, sum)).toEqual(['卡号6217****', '若干元', '余186']);
 });
 
-test('a box on the picture of a Word file hides the lines below it', () => {
+test('a box on the picture of a Word file hides the lines below it, also in its other form', () => {
   const path = 'word/media/image1.png';
-  const document = documentOf(['合同', '身份证张三', '住址'], (at) => ({
+  const lines = [[], [path, 20], [path, 40], ['word/media/image2.png', 20], ['word/media/image2.png', 60]];
+  const document = documentOf(['合同', '身份证张三', '住址', '身份证张三', '身份证张三'], (at) => ({
     kind: 'ocr_line',
     anchors: [{ anchorId: '', status: 'ok', coordinateSpace: 'docx_text' }],
     ...(at > 0 && {
-      structure: { docx: { sourceImagePath: path, bbox: { x: 0, y: 20 * at, width: 90, height: 10 } } },
+      structure: {
+        docx: { sourceImagePath: lines[at][0], bbox: { x: 0, y: lines[at][1], width: 90, height: 10 } },
+      },
     }),
   }));
   const meta = { manual: true, imagePath: path, imageBbox: { x: 0, y: 15, width: 99, height: 20 } };
   const drawn = matchOf('手动遮盖区域1', 99, '***', { type: 'other', meta });
   const result = sanitizeCanonicalForMarkdown(inputOf(document, [drawn], { sourceKind: 'docx' }));
-  expect(textsOf(result)).toEqual(['合同', '***', '住址']);
+  expect(textsOf(result)).toEqual(['合同', '***', '住址', '*****', '身份证张三']);
 });
 
 test('an amount that was read from a region is masked under its box only', () => {

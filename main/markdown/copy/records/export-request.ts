@@ -1,7 +1,7 @@
 // What crosses the line between the back end and the thread that makes Markdown copies: plain data only.
 import type { ApprovedConflict, MarkdownExportReport } from '#bridge/contract/export.ts';
 import type { OfficeSourcePage } from '#main/office/legacy/page-map.ts';
-import type { ConvertedWordFile } from '#shared/docx/masking-run.ts';
+import type { ConvertedWordFile, CroppedPicture } from '#shared/docx/masking-run.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import type { StructureLayoutBlock } from './structure-layout.ts';
@@ -15,7 +15,10 @@ interface SourcePageLabel {
   label: string | null;
 }
 
-export type MaskedWordFile = Pick<MarkdownExportRequest, 'sanitizedSourceBuffer' | 'converted'>;
+export type MaskedWordFile = Pick<
+  MarkdownExportRequest,
+  'sanitizedSourceBuffer' | 'converted' | 'croppedPictures'
+>;
 
 export interface MarkdownExportRequest {
   sourceKind: MarkdownSourceKind;
@@ -25,7 +28,9 @@ export interface MarkdownExportRequest {
   sanitizedSourceBuffer?: Uint8Array;
   /** Word: the same as Markdown, if the masking has written it. */
   converted?: ConvertedWordFile;
-  /** Word: both while the masking still runs. The work on the text needn't wait for it. */
+  /** Word: the pictures of which the masked copy holds only a part. */
+  croppedPictures?: CroppedPicture[];
+  /** Word: all three while the masking still runs. The work on the text needn't wait for it. */
   maskedFile?: Promise<MaskedWordFile>;
   /** Word: what the user had removed, by the region that the findings in it have. */
   removedRegions?: string[];

@@ -1,4 +1,5 @@
 // What the units of a Word file know of their place in it.
+import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import type { Point, Rect } from '#shared/geometry/boxes.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 
@@ -26,6 +27,12 @@ export interface OfficeUnitPlace {
 
 export function officePlaceOf({ structure }: CanonicalSidecarUnit): OfficeUnitPlace {
   return (structure?.docx ?? {}) as OfficeUnitPlace;
+}
+
+/** Of a line that was read in a picture. */
+export function pictureBoxOf(unit: CanonicalSidecarUnit): Rect | undefined {
+  const { bbox } = officePlaceOf(unit);
+  return Array.isArray(bbox) ? boundsOfPoints(bbox) : bbox;
 }
 
 export function withOfficePlace(unit: CanonicalSidecarUnit, more: OfficeUnitPlace): CanonicalSidecarUnit {

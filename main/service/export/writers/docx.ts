@@ -21,7 +21,12 @@ import type { DocxResult } from '#main/pipelines/document-results.ts';
 import { EngineFactory } from '#main/pipelines/engine-factory.ts';
 import { isCancellationError } from '#main/service/tasks/task-cancellation.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
-import { type ConvertedWordFile, MAIN_TEXT_REGIONS, type UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import {
+  type ConvertedWordFile,
+  type CroppedPicture,
+  MAIN_TEXT_REGIONS,
+  type UnmaskedFinding,
+} from '#shared/docx/masking-run.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
@@ -57,6 +62,7 @@ interface Preservation {
   docx?: Uint8Array;
   /** Where it leaves as Markdown. */
   converted?: ConvertedWordFile;
+  croppedPictures?: CroppedPicture[];
   error: string | null;
   errorType: string | null;
   notices?: DocxNotices;
@@ -115,7 +121,11 @@ export function prepareDocxAsMarkdown(
     const input = {
       sourceKind: 'docx' as const,
       sourceBuffer: source,
-      maskedFile: preserving.then(({ docx, converted }) => ({ sanitizedSourceBuffer: docx, converted })),
+      maskedFile: preserving.then(({ docx, converted, croppedPictures }) => ({
+        sanitizedSourceBuffer: docx,
+        converted,
+        croppedPictures,
+      })),
       removedRegions: removedRegionsOf(task),
       canonicalDocument: request.reviewCanonicalDocument ?? plain?.canonicalDocument,
       originalText: request.reviewDocumentText || plain?.originalText,
@@ -270,7 +280,10 @@ async function preserveLayout(
       if (answer.success && answer.outputPath) {
         const docx = answer.outputBuffer ?? (await readFile(answer.outputPath));
         await keepWrittenOccurrences(task, answer, pseudonymTable);
-        if (!original) return { docx, converted: answer.converted, error: null, errorType: null };
+        if (!original) {
+          const { converted, stats } = answer;
+          return { docx, converted, croppedPictures: stats?.images_cropped, error: null, errorType: null };
+        }
         const evidence = {
           readPictures: docxPictures?.readPaths,
           reviewedText: task.request.reviewDocumentText,

@@ -20,8 +20,8 @@ const left = cropped('l="40000"');
 
 async function clear(content: Partial<DocxContent>, data: Buffer, parts: DocxContent['parts'] = {}) {
   const opened = openPackage(makeDocx({ body: [], ...content, parts: { [NAME]: data, ...parts } }));
-  const hasCleared = await clearCroppedParts(opened);
-  return { hasCleared, cleared: opened.get(NAME)!.data };
+  const remaining = await clearCroppedParts(opened);
+  return { remaining, cleared: opened.get(NAME)!.data };
 }
 
 test.each<[what: string, DocxContent, left: number, top: number, right: number, bottom: number]>([
@@ -35,7 +35,7 @@ test.each<[what: string, DocxContent, left: number, top: number, right: number, 
   ['rounding', { body: [cropped('l="1900" b="700"')] }, 0, 0, 0, 0],
 ])('%s keeps what some place shows, and its edge runs outward', async (_, { body, ...more }, ...crop) => {
   const data = await mapPicture().png().toBuffer();
-  const { hasCleared, cleared } = await clear({ body: body.map((one) => paragraph(one)), ...more }, data);
+  const { remaining, cleared } = await clear({ body: body.map((one) => paragraph(one)), ...more }, data);
   const pixels = await sharp(cleared).raw().toBuffer();
   const corner = (x: number, y: number) => [...pixels.subarray((y * SIZE + x) * 3).subarray(0, 2)];
   const [fromX, fromY, right, bottom] = crop;
@@ -43,7 +43,10 @@ test.each<[what: string, DocxContent, left: number, top: number, right: number, 
     [fromX, fromY],
     [SIZE - 1 - right, SIZE - 1 - bottom],
   ]);
-  expect([hasCleared, !cleared.equals(data)]).toEqual(Array(2).fill(crop.some((side) => side > 0)));
+  const isCropped = crop.some((side) => side > 0);
+  expect(!cleared.equals(data)).toBe(isCropped);
+  const shown = { x: fromX, y: fromY, width: SIZE - fromX - right, height: SIZE - fromY - bottom };
+  expect(remaining).toEqual(isCropped ? [{ path: NAME, ...shown }] : []);
 });
 
 test('a photograph keeps its size, its turn and its resolution, where every program looks for it', async () => {
@@ -60,13 +63,13 @@ test('a photograph keeps its size, its turn and its resolution, where every prog
 test('what can’t be cut stays as it is, and isn’t called cleaned', async () => {
   const png = await mapPicture().png().toBuffer();
   const damaged = png.subarray(0, 60);
-  expect(await clear({ body: [paragraph(left)] }, damaged)).toEqual({ hasCleared: false, cleared: damaged });
+  expect(await clear({ body: [paragraph(left)] }, damaged)).toEqual({ remaining: [], cleared: damaged });
   const withDrawing = left.replace(
     /(<a:blip [^>]*)\/>/,
     '$1><a:extLst><a:ext><x:svgBlip xmlns:x="x" r:embed="image:media/image2.svg"/></a:ext></a:extLst></a:blip>',
   );
   const drawing = { 'word/media/image2.svg': '<svg/>' };
   expect(await clear({ body: [paragraph(withDrawing)] }, png, drawing)).toEqual({
-    ...{ hasCleared: false, cleared: png },
+    ...{ remaining: [], cleared: png },
   });
 });

@@ -3,6 +3,8 @@
 
 import { attribute, isElement, visitElements, type XmlElement } from '#main/base/xml/xml-tree.ts';
 import { pictureFormatOf } from '#main/office/reading/pictures.ts';
+import type { CroppedPicture } from '#shared/docx/masking-run.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import { type PackagePart, type PackageParts, treeOf } from '../package/package-parts.ts';
 import {
   isRelationshipPart,
@@ -19,21 +21,21 @@ const WHOLE: Crop = [0, 0, 0, 0];
 /** Programs round, and nobody reads a line of one pixel. */
 const MIN_PIXELS = 2;
 
-/** Paints over what no place shows. Answers whether there was any. */
-export async function clearCroppedParts(parts: PackageParts): Promise<boolean> {
-  let hasCleared = false;
+/** Paints over what no place shows. Answers what is left of each picture of which there was any. */
+export async function clearCroppedParts(parts: PackageParts): Promise<CroppedPicture[]> {
+  const pictures: CroppedPicture[] = [];
   for (const [part, crop] of smallestCrops(parts)) {
     if (crop.every((share) => share === 0)) continue;
     try {
       const cleared = await withoutCropped(part.data, crop);
       if (!cleared) continue;
-      part.data = cleared;
-      hasCleared = true;
+      part.data = cleared.data;
+      pictures.push({ path: part.name, ...cleared.shown });
     } catch (error) {
       logWarning(`Image ${part.name} keeps what was cropped off it: ${error}`);
     }
   }
-  return hasCleared;
+  return pictures;
 }
 
 /** What one place cuts off, another one may show. */
@@ -110,26 +112,30 @@ function shareOf(text = '', whole: number): number {
  * The edge of what is shown runs outward: programs that shrink a picture mix into its edge what lies beside it. Answers
  * nothing where there is nothing to clear.
  */
-async function withoutCropped(data: Buffer, crop: Crop): Promise<Buffer | undefined> {
+async function withoutCropped(data: Buffer, crop: Crop): Promise<{ data: Buffer; shown: Rect } | undefined> {
   const { default: sharp } = await import('sharp');
   const { width, height, pages = 1, space, isPalette } = await sharp(data).metadata();
   const [left, top, right, bottom] = crop.map((share, side) =>
     Math.floor(share * (side % 2 === 0 ? width : height)),
   );
   if (pages > 1 || Math.max(left, top, right, bottom) < MIN_PIXELS) return undefined;
+  const size = { width: width - left - right, height: height - top - bottom };
   const cleared = await sharp(data, { failOn: 'error' })
-    .extract({ left, top, width: width - left - right, height: height - top - bottom })
+    .extract({ left, top, ...size })
     .extend({ left, top, right, bottom, extendWith: 'copy' })
     .pipelineColourspace(space)
     .toColourspace(space)
     .keepMetadata()
     // In the format that it came in.
-    .jpeg({ quality: 90, chromaSubsampling: '4:4:4', force: false })
+    .jpeg({ quality: 90, chromaSubsampling: '4:4:4', optimiseCoding: false, force: false })
     .png({ palette: isPalette, force: false })
     .tiff({ compression: 'lzw', force: false })
     .toBuffer();
   // Where a JPEG file tells its resolution first, some programs read it nowhere else. A longer head has a small copy of the
   // whole picture in it.
   const hasShortHead = data.toString('latin1', 4, 10) === '\0\x10JFIF';
-  return hasShortHead ? Buffer.concat([data.subarray(0, 20), cleared.subarray(2)]) : cleared;
+  return {
+    data: hasShortHead ? Buffer.concat([data.subarray(0, 20), cleared.subarray(2)]) : cleared,
+    shown: { x: left, y: top, ...size },
+  };
 }

@@ -87,8 +87,11 @@ test('known lines are covered while their text is still to be masked; a picture 
   expect(whole.pixels.every((shade) => shade === 0)).toBe(true);
 });
 
-test('a name that is broken over two recognised lines is covered on both', async () => {
-  const texts: OcrLine[] = ['北京市某某律', '师事务所', '北京市'].map((text, index) => ({
+test.each([
+  ['北京市某某律', '师事务所', '北京市'],
+  ['本案由王某委托北京市某某律', '师事务所指派本所律师出庭', '北京市'],
+])('a name that is broken over two recognised lines is covered on both: %s', async (...lines) => {
+  const texts: OcrLine[] = lines.map((text, index) => ({
     text,
     confidence: 0.9,
     bbox: corners(10, 50 * index, 100, 20),

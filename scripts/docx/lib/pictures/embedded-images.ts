@@ -13,7 +13,7 @@ import type {
 import { isPictureText } from '#shared/docx/pictures.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CornerBox, Point, Rect } from '#shared/geometry/boxes.ts';
-import { createLookup, findHits, type LiteralLookup } from '../literals/literal-lookup.ts';
+import { createLookup, findHits, type Hit, type LiteralLookup } from '../literals/literal-lookup.ts';
 import { searchText } from '../literals/masking-entities.ts';
 import type { PackagePart, PackageParts } from '../package/package-parts.ts';
 import { isRelationshipPart, readRelationships, targetPartName } from '../package/relationships.ts';
@@ -150,20 +150,15 @@ class EntityTexts {
     this.#lookup = createLookup(texts);
   }
 
-  #occursIn(line: string, longerThan = 0): boolean {
-    return findHits(this.#lookup, line, ({ search }) => lengthOf(search) > longerThan).length > 0;
-  }
-
-  /** The lines to cover: those with an entity, and both halves of one that is broken over two lines. */
+  /** The lines to cover: those with an entity, and both that one runs over. */
   select(lines: readonly string[]): Set<number> {
     const selected = new Set<number>();
     lines.forEach((line, index) => {
-      if (this.#occursIn(line)) selected.add(index);
+      if (findHits(this.#lookup, line).length > 0) selected.add(index);
       if (index === 0) return;
       const before = lines[index - 1];
-      if (this.#occursIn(before + line, Math.max(lengthOf(line), lengthOf(before)))) {
-        selected.add(index - 1).add(index);
-      }
+      const crossesEnd = ({ place }: Hit) => place.start < before.length && place.end > before.length;
+      if (findHits(this.#lookup, before + line).some(crossesEnd)) selected.add(index - 1).add(index);
     });
     return selected;
   }
