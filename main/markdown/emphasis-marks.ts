@@ -17,6 +17,9 @@ const MARK = /[*_~]/;
 const SPACE = /\s/;
 const PUNCTUATION = /[\p{P}\p{S}]/u;
 const PARAGRAPH_END = /\n[ \t>\r]*\n/g;
+/** "【姓名001】", or "【姓名001】【公司001】" for texts that overlap, which comes back only in one piece. */
+const TOKENS_AT_START = /^(?:【[^】]*】)+/;
+const TOKENS_AT_END = /(?:【[^】]*】)+$/;
 const PLAIN_TEXTS: ReadonlySet<string> = new Set(['text', 'table', 'footnote']);
 
 /** Takes patches in order that don't overlap, and answers them with what leaves the marks of the document as they were. */
@@ -68,8 +71,7 @@ function placeClosing(marks: string, left: TextPatch | undefined, beforeLeft: st
   if (!left) return `${marks} `;
   let offset = left.text.length;
   while (offset > 0 && PUNCTUATION.test(left.text[offset - 1])) offset--;
-  // A token such as "【姓名001】" stays in one piece.
-  if (left.text[offset] === '】') offset = Math.max(0, left.text.lastIndexOf('【', offset));
+  if (left.text[offset] === '】') offset = TOKENS_AT_END.exec(left.text.slice(0, offset + 1))?.index ?? 0;
   if (offset === left.text.length || isSpace(left.text[offset - 1] ?? beforeLeft)) return `${marks} `;
   left.text = left.text.slice(0, offset) + marks + left.text.slice(offset);
   return '';
@@ -80,7 +82,8 @@ function placeOpening(marks: string, right: TextPatch | undefined, afterRight: s
   if (!right) return ` ${marks}`;
   let length = 0;
   while (length < right.text.length && PUNCTUATION.test(right.text[length])) length++;
-  if (right.text[length - 1] === '【') length = right.text.indexOf('】', length) + 1 || length;
+  if (right.text[length - 1] === '【')
+    length += (TOKENS_AT_START.exec(right.text.slice(length - 1))?.[0].length ?? 1) - 1;
   if (length === 0 || isSpace(right.text[length] ?? afterRight)) return ` ${marks}`;
   right.text = right.text.slice(0, length) + marks + right.text.slice(length);
   return '';

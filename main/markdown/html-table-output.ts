@@ -10,6 +10,8 @@ const SECTION_TAGS: Readonly<Record<MarkdownTableCell['section'], string>> = {
 
 /** Writes a table anew from its reviewed texts; nothing else of its source is kept. */
 export function writeHtmlTable(document: ReviewedDocument, { cells, caption }: MarkdownTable): string {
+  // A tag within a line is read without what follows it.
+  if (cells.length === 0 && !caption) return '';
   const parts = ['<table>'];
   if (caption) parts.push(`<caption>${reviewedHtml(document, caption)}</caption>`);
   let section: string | undefined;

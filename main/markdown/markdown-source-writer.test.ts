@@ -15,6 +15,7 @@ const MASKS: Record<string, string> = {
   李四: '李*',
   '13800138000': '138****8000',
   𠮷野家: '【公司1】',
+  家乐坊: '【公司2】',
 };
 
 function parse(source: string | Uint8Array): MarkdownParseResult {
@@ -98,8 +99,14 @@ describe('masked source', () => {
       '<table><caption>甲</caption><thead><tr><th colspan="2">&quot;张*&quot;</th></tr></thead>' +
         '<tbody><tr><td>乙<br>丙</td><td></td></tr></tbody></table>',
     ],
+    ['what stands beside the tag of a table', '张三，见<table>栏</table>\n\n- 乙', '张\\*，见栏\n\n- 乙'],
     // A mask ends in punctuation, beside which a mark may mean something else than beside a letter.
     ['strong text that a mask ends', '由**原告张三**起诉', '由**原告张**\\*起诉'],
+    [
+      'pseudonyms of overlapping names in one piece',
+      '由**原告𠮷野家乐坊**起诉\n\n由**𠮷野家乐坊原告**起诉',
+      '由**原告**【公司1】【公司2】起诉\n\n由【公司1】【公司2】**原告**起诉',
+    ],
     ['marks that are text', '张三**（甲方）**，乙', '张\\*\\*\\*（甲方）\\*\\*，乙'],
     ['strong text before a line break', '**电话：**<br>13800138000', '**电话：**  \n138\\*\\*\\*\\*8000'],
     [

@@ -4,6 +4,7 @@ import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
+import { barPartsOf } from '../layout/block-texts.ts';
 import { pageNumberNoiseUnitIds } from '../layout/page-number-noise.ts';
 import { numberedItemOf } from '../layout/text-tests.ts';
 import type { MarkdownRenderCandidate } from '../records/render-candidate.ts';
@@ -82,12 +83,13 @@ function renumberedItems(
 ): Set<string> {
   if (claimed.length === 0) return new Set();
   const texts = new Map(units.map(({ unitId, text }) => [unitId, text]));
-  const openers = layout
-    .filter(({ kind, unitIds }) => {
-      const parts = unitIds.map((unitId) => texts.get(unitId) ?? '');
-      return kind === 'list' && [parts[0] ?? '', parts.join('')].some(numberedItemOf);
-    })
-    .map(({ unitIds }) => unitIds[0]);
+  const openers = layout.flatMap(({ kind, unitIds }) => {
+    const parts = unitIds.map((unitId) => texts.get(unitId) ?? '');
+    // "1. 电话 | 传真" is a row of a table to the layout, and an item to a converter.
+    if (kind === 'table')
+      return unitIds.filter((_, at) => barPartsOf(parts[at]) && numberedItemOf(parts[at]));
+    return kind === 'list' && [parts[0] ?? '', parts.join('')].some(numberedItemOf) ? [unitIds[0]] : [];
+  });
   const confirmed = new Set(openers);
   return new Set(claimed.filter((unitId) => confirmed.has(unitId)));
 }

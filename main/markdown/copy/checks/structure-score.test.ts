@@ -108,6 +108,9 @@ test('a list number may become a sign of the list, a page number may go', () => 
     listCoverage: 1,
   });
   expect(scoreMarkdownStructure(candidateOf(markdown), document, layout).missingUnitIndexes).toEqual([0, 2]);
+  const bars = documentOf('1. 电话 | 传真', '2. 邮箱 | 网址');
+  const items = candidateOf('1. 电话 | 传真\n\n2. 邮箱 | 网址', rewritten);
+  expect(scoreMarkdownStructure(items, bars, [blockOf('table', 'unit-0', 'unit-1')]).unitCoverage).toBe(1);
   const emptied = candidateOf('1. 甲方付款', rewritten);
   expect(scoreMarkdownStructure(emptied, document, layout).missingUnitIndexes).toEqual([1]);
 });
