@@ -228,7 +228,14 @@ describe('the Word surface', () => {
   });
 
   it('lays boxes over a cropped picture and takes a drawn one in pixels of the whole picture', async () => {
-    const cropped = picture('media/image1.png').replace('<a:stretch>', '<a:srcRect l="50000"/><a:stretch>');
+    const crop = (name: string, area: string) =>
+      paragraph(picture(name).replace('<a:stretch>', `<a:srcRect ${area}/><a:stretch>`));
+    // The second one would leave nothing of its picture.
+    const body = [
+      '附件',
+      crop('media/image1.png', 'l="50000"'),
+      crop('media/image2.png', 'l="60000" r="60000"'),
+    ];
     const imagePath = 'word/media/image1.png';
     const lines = [
       {
@@ -242,7 +249,7 @@ describe('the Word surface', () => {
       },
     ];
     const surface = await open(
-      makeDocx({ body: ['附件', paragraph(cropped)], parts: { [imagePath]: PICTURE } }),
+      makeDocx({ body, parts: { [imagePath]: PICTURE, 'word/media/image2.png': PICTURE } }),
       /无/g,
     );
     const finding = (id: string, text: string) => ({

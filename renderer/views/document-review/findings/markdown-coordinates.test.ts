@@ -10,6 +10,8 @@ test.each([
   ['由A&amp;B公司&nbsp;负责。', 'A&B公司', '由▇&nbsp;负责。'],
   ['租金 3000<br>50元&lt;水费&gt;', '水费', '租金 3000\n50元&lt;▇&gt;'],
   ['<p class="a">甲方</p><p>晨**曦**</p>', '甲方', '▇\n晨**曦**'],
+  ['见[甲**晨曦**`乙`  \n丙](a.cn)和[`丁`](b.cn)。', '晨曦', '见甲▇乙\n丙和丁。'],
+  ['见[甲**晨曦**乙][1]。\n\n[1]: a.cn', '晨曦', '见甲▇乙。\n\n'],
 ])('what was missed in %j can be added, and only that is hidden', (text, missed, expected) => {
   const { sidecar, scanText } = new MarkdownInputAdapter().parse('a.md', Buffer.from(text));
   const document = { text, markdown: sidecar, pictures: [] };

@@ -17,9 +17,11 @@ import type { MaskedPreview } from '../surface-contract.ts';
 /** The stretch of source that the link's text replaces. */
 export interface MarkdownLink extends TextSpan {
   target: MarkdownRegion;
-  /** None for the definition of a reference, which goes altogether. */
-  label?: MarkdownRegion;
+  /** The pieces of its text. The definition of a reference has none and goes altogether. */
+  label: readonly MarkdownRegion[];
 }
+
+type ScanSpan = Pick<MarkdownRegion, 'scanStart' | 'scanEnd'>;
 
 export const sourceSpanOf = (item: { sourceStart: number; sourceEnd: number }): TextSpan => ({
   start: item.sourceStart,
@@ -33,28 +35,30 @@ const containerOf = (region: MarkdownRegion) =>
   spanOf(region.containerSourceStart, region.containerSourceEnd);
 
 export function markdownLinks({ regions }: MarkdownSourceSidecar): MarkdownLink[] {
-  const labels = regions.filter(({ kind }) => kind === 'link_label');
-  const labelIndex = new SpanIndex(labels.map((label) => ({ ...sourceSpanOf(label), label })));
-  const labelsOfReference = groupBy(labels, (label) => label.referenceIdentifier);
-  const labelled = new Set<string>();
+  const texts = regions.filter(({ kind }) => kind !== 'link_destination' && kind !== 'image_alt');
+  const textIndex = new SpanIndex(texts.map((text) => ({ ...sourceSpanOf(text), text })));
+  const labelsOfReference = groupBy(texts, (label) => label.referenceIdentifier);
+  const known = new Set<string>();
   const links: MarkdownLink[] = [];
+  const addLink = (span: TextSpan, target: MarkdownRegion) => {
+    const key = `${span.start}:${span.end}`;
+    if (known.has(key)) return;
+    known.add(key);
+    const own = [...textIndex.overlapping(span)].filter((item) => spanContains(span, item));
+    links.push({ ...span, target, label: own.map(({ text }) => text) });
+  };
   for (const target of regions) {
     const container = target.kind === 'link_destination' && containerOf(target);
     if (!container) continue;
     const reference = target.referenceIdentifier;
-    if (reference) links.push({ ...container, target });
-    const own = reference
-      ? (labelsOfReference.get(reference) ?? [])
-      : [...labelIndex.overlapping(container)]
-          .filter((item) => spanContains(container, item))
-          .map(({ label }) => label);
-    if (reference) labelsOfReference.delete(reference);
-    for (const label of own) {
-      const span = containerOf(label) ?? container;
-      const key = `${span.start}:${span.end}`;
-      if (!labelled.has(key)) links.push({ ...span, target, label });
-      labelled.add(key);
+    if (!reference) {
+      addLink(container, target);
+      continue;
     }
+    links.push({ ...container, target, label: [] });
+    for (const label of labelsOfReference.get(reference) ?? [])
+      addLink(containerOf(label) ?? container, target);
+    labelsOfReference.delete(reference);
   }
   return links;
 }
@@ -94,7 +98,7 @@ export function markdownPreviewGroups(
       return span ? [{ ...span, entity }] : [];
     }),
   );
-  const findingsIn = ({ scanStart: start, scanEnd: end }: MarkdownRegion) =>
+  const findingsIn = ({ scanStart: start, scanEnd: end }: ScanSpan) =>
     [...scanned.overlapping({ start, end })]
       .filter((item) => spanContains({ start, end }, item))
       .map(({ entity }) => entity);
@@ -135,14 +139,26 @@ function linkText(
   { target, label }: MarkdownLink,
   source: string,
   preview: MaskedPreview,
-  findingsIn: (region: MarkdownRegion) => ReviewEntity[],
+  findingsIn: (span: ScanSpan) => ReviewEntity[],
 ): string {
-  if (!label) return '';
-  const text = label.fallbackText || target.fallbackText || source.slice(label.sourceStart, label.sourceEnd);
+  const [first] = label;
+  if (!first) return '';
+  const { scanStart } = first;
+  const { scanEnd } = label[label.length - 1];
+  const scanned = label
+    .flatMap(({ sourceMap }) => sourceMap)
+    .reduce(
+      (all, piece) =>
+        all.padEnd(piece.scanStart - scanStart) +
+        (piece.text ?? source.slice(piece.sourceStart, piece.sourceEnd)),
+      '',
+    );
+  const isPlaced = scanned.length === scanEnd - scanStart;
+  const text = isPlaced ? scanned : first.fallbackText || target.fallbackText || scanned;
   const places = new Map<ReviewEntity, TextSpan | undefined>();
-  for (const entity of findingsIn(label)) {
+  for (const entity of findingsIn({ scanStart, scanEnd })) {
     const { start, end } = scanSpanOf(entity)!;
-    places.set(entity, placeIn(text, start - label.scanStart, end - label.scanStart));
+    places.set(entity, placeIn(text, start - scanStart, end - scanStart));
   }
   // A bare address is its own label, and its findings are those of the destination.
   if (spanContains(sourceSpanOf(target), containerOf(target)!)) {

@@ -38,15 +38,18 @@ export function box(data: Record<string, string>, style: Style, children: Parsed
 
 /** What is cut off at each side, as fractions. */
 export type Crop = readonly [left: number, top: number, right: number, bottom: number];
+const WHOLE: Crop = [0, 0, 0, 0];
 
 /**
  * The uncropped picture, placed so that what is left of it fills the box around it. Boxes over the picture can then
  * be given in fractions of the stored picture, whatever the crop, the zoom or the rotation.
  */
-export function pictureSpace(relationshipId: string, [left, top, right, bottom]: Crop): ParsedNode {
+export function pictureSpace(relationshipId: string, crop: Crop): ParsedNode {
+  // A crop that would leave nothing is a fault of the file.
+  const isPossible = crop[0] + crop[2] < 1 && crop[1] + crop[3] < 1;
+  const [left, top, right, bottom] = isPossible ? crop : WHOLE;
   const width = 1 - left - right;
   const height = 1 - top - bottom;
-  if (width <= 0 || height <= 0) throw new Error('旧式图片的裁剪范围无效');
   const percent = (fraction: number) => `${+(fraction * 100).toFixed(4)}%`;
   const style = {
     position: 'absolute',
