@@ -4,8 +4,8 @@ import { entityTypeTextKey } from '#renderer/review/model/entities/entity-index.
 import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-correction.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { withoutSpace } from '#shared/without-space.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { overlapsSmallerArea } from '../geometry/rects.ts';
 import { boxesOnPages, isUnlocated } from './page-entity.ts';
@@ -25,7 +25,7 @@ const factsByEntity = new WeakMap<ReviewEntity, Facts>();
 function factsOf(entity: ReviewEntity): Facts {
   let facts = factsByEntity.get(entity);
   if (!facts) {
-    const textKey = `${withoutSpace(getEffectiveEntityText(entity))}|${entityPageNumber(entity)}`;
+    const textKey = `${normalizeEntityIdentityText(getEffectiveEntityText(entity))}|${entityPageNumber(entity)}`;
     facts = {
       key: entityTypeTextKey(entity.type, textKey),
       textKey,

@@ -223,6 +223,20 @@ test('a correction in the whole document corrects its like, adds what is uncover
   expect(listed()).toEqual(['张三 1:100', '张三 1:200', '张三 2:100', '张兰路8号 2:200']);
 });
 
+test('the unlisted copies of a finding go with it, when it is corrected and when it is deleted', async () => {
+  const { tools, findings, deletion } = open(
+    ['张兰（A）', '张兰(Ａ)', '张兰（A）'].map((text) => finding(text, box(1, 100))),
+  );
+  const listed = () => findings.listed.value.map(({ text, type }) => `${text} ${type}`);
+  expect(listed()).toEqual(['张兰（A） name_cn']);
+  tools.region.openFor(findings.listed.value[0]);
+  tools.region.change({ correctedText: '张三（A）', targetType: 'org_name', scope: 'occurrence' });
+  await tools.corrections.commitOcrTextCorrection();
+  expect(listed()).toEqual(['张三（A） org_name']);
+  deletion.deleteEntities([findings.listed.value[0].id]);
+  expect(findings.masked.value).toEqual([]);
+});
+
 test('the full-text check sorts the places, tells of pages that were not read, and stays closed', async () => {
   const places = [box(1, 100), box(1, 200), box(1, 300)];
   const { tools } = open(

@@ -8,6 +8,7 @@ import {
 } from '#renderer/review/model/entities/ocr-correction.ts';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { withCopies } from '#renderer/review/pages/findings/listed-entities.ts';
 import { maskedPageEntities, onKeptPages } from '#renderer/review/pages/findings/masked-entities.ts';
 import { isUnlocated, pageEntitiesFrom, toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
 import { remainingPageNumbers } from '#renderer/review/pages/geometry/page-numbers.ts';
@@ -364,8 +365,10 @@ function pageDocumentAudit(kind: PageKind): PageAudit {
       const missed = distinctOccurrences([...misread, ...covered.uncoveredMatches]).filter(
         (occurrence) => !misread.includes(occurrence),
       );
+      const { correctable } = situation;
+      const chosen = correctable.filter(({ id }) => plan.sameEntityIds.has(id));
       return {
-        entityIds: plan.sameEntityIds,
+        entityIds: new Set(withCopies(chosen, correctable, false).map(({ id }) => id)),
         misread: misread.map((occurrence) => placeOf(occurrence, metrics)),
         missed: missed.map((occurrence) => placeOf(occurrence, metrics)),
         conflictCount: plan.summary.conflictCount + covered.summary.conflictCount,

@@ -7,6 +7,7 @@ import {
   isOcrDerivedEntity,
 } from '#renderer/review/model/entities/ocr-correction.ts';
 import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { withCopies } from '#renderer/review/pages/findings/listed-entities.ts';
 import { boxesOnPages, toPageEntity } from '#renderer/review/pages/findings/page-entity.ts';
 import type { ShapedBox } from '#renderer/review/pages/surface-contract.ts';
 import { withTimeLimit } from '#renderer/review/pages/time-limit.ts';
@@ -116,7 +117,8 @@ export function useCorrections(
   }
 
   function correct(ids: Iterable<string>, request: OcrTextCorrectionRequest): void {
-    const entities = [...ids].flatMap((id) => findings.liveEntity(id) ?? []).filter(canCorrect);
+    const chosen = [...ids].flatMap((id) => findings.liveEntity(id) ?? []);
+    const entities = withCopies(chosen, findings.entities.value, false).filter(canCorrect);
     findings.replace(entities.map((entity) => applyOcrTextCorrection(entity, request)));
   }
 
