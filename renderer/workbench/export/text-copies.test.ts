@@ -2,15 +2,21 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { ApplyAnswer, ApplyFailure, DesensitizationApplyRequest } from '#bridge/contract/export.ts';
 import { assertReviewCurrent } from '#main/service/export/export-prechecks.ts';
+import { SYSTEM_PROFILE } from '#main/shell/profiles/system-profile.ts';
 import { type ExportOptionsSelection, openingSelection } from '#renderer/review/components/export-options.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
+import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
+import { createExcelReviewDraft } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { codedError } from '#shared/errors.ts';
+import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { type BatchItem, createBatchItem, type ReviewableKind } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
+import { leavesWithMarkdown } from '../kinds/export/markdown-copy.ts';
+import { excelOutputFormatOf } from '../kinds/tables/output-format.ts';
 import { materializeBatchPseudonyms, setItemExportMode } from '../unified/document-settings.ts';
 import { useExport } from './export.ts';
 import { failureTextOf, headlineOf } from './result/export-result.ts';
@@ -306,6 +312,28 @@ describe('a batch', () => {
     batch.removeFromExport(batch.selection[0].id);
     batch.setExportMarkdownForAll(false);
     expect(page.toasts()).toHaveLength(1);
+  });
+
+  test('keeps Markdown for all under another profile, also where the first one asked for it already', async () => {
+    const { items } = start(['合同.docx'], {}, FINDINGS.slice(0, 1));
+    const [sheet] = useDocuments().add([
+      Object.assign(createBatchItem({ ...items[0].file, name: '名单.xlsx' }, 'excel'), {
+        ...{ detectStatus: 'ready', reviewDraft: createExcelReviewDraft() },
+      }),
+    ]);
+    const under = (docx: boolean, outputFormat: string) => {
+      useProfilesStore().ofReview = {
+        ...SYSTEM_PROFILE,
+        docx: { ...SYSTEM_PROFILE.docx, exportMarkdown: docx },
+        excel: { ...SYSTEM_PROFILE.excel, outputFormat },
+      } as DesensitizationProfileV1;
+    };
+    under(true, 'md');
+    const batch = useBatchSettings();
+    batch.openBatchExportDialog();
+    batch.setExportMarkdownForAll(true);
+    under(false, 'xlsx');
+    expect([leavesWithMarkdown(items[0]), excelOutputFormatOf(sheet)]).toEqual([true, 'md']);
   });
 
   test('tells namesakes apart, and copies nothing that could not leave itself', async () => {

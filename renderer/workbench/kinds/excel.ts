@@ -14,7 +14,7 @@ import { formatExcelRecognitionProgress } from '../documents/recognition-text.ts
 import { EXCEL_AUDIT } from './audit/sheets.ts';
 import type { TableKind } from './document-kind.ts';
 import { restoreExcelDocument, storeExcelDocument } from './stored/excel.ts';
-import { outputFormatsOf, setExcelOutputFormat } from './tables/output-format.ts';
+import { excelOutputFormatOf, outputFormatsOf, setExcelOutputFormat } from './tables/output-format.ts';
 import { recogniseTable } from './tables/recognise-table.ts';
 import { tablePlanWork } from './tables/table-plan.ts';
 
@@ -29,8 +29,11 @@ export const EXCEL: TableKind = {
   copies: {},
   asMarkdown: {
     isChosen: (item) => outputFormatsOf(item).includes('md'),
-    choose: (item, isWanted) =>
-      setExcelOutputFormat(item, isWanted ? 'both' : excelSourceFormat(item.file.name)),
+    choose(item, isWanted) {
+      const isSo = outputFormatsOf(item).includes('md') === isWanted;
+      const other = isWanted ? 'both' : excelSourceFormat(item.file.name);
+      setExcelOutputFormat(item, isSo ? excelOutputFormatOf(item) : other);
+    },
   },
 
   uncheckedNote(item) {

@@ -7,6 +7,7 @@ import { useWorkspaceStore } from '#renderer/shell/workspace-store.ts';
 import { applyExcelExportMode } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import { createExcelReviewDraft } from '#renderer/views/sheet-review/draft/review-draft.ts';
 import type { ExcelReviewDraft } from '#renderer/views/sheet-review/sheet-review-contract.ts';
+import { doAtOnce } from '#shared/long-work.ts';
 import type { DesensitizationProfileV1 } from '#shared/profiles/desensitization-profile.ts';
 import type { TableEntity } from '#shared/tables/table-entities.ts';
 import type { RuleKind, RuleSetV1 } from '#shared/user-rules/rule-set.ts';
@@ -14,13 +15,15 @@ import type { WorkspaceSnapshotV2 } from '#shared/workspace/snapshot.ts';
 import { profilesBackEnd } from '#tests/helpers/profiles-back-end.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
 import { useEntityScope } from '../detection/entity-scope.ts';
-import { createBatchItem } from '../documents/batch-item.ts';
+import { type BatchItem, createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { exportModeFromDraft } from '../documents/export-modes.ts';
 import { useReviewRules } from '../documents/review-rules.ts';
 import { useSession } from '../documents/session.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { resolveItemProfile } from '../job/profile-in-force.ts';
+import { tablePlanWork } from '../kinds/tables/table-plan.ts';
+import { materializeBatchPseudonyms } from '../unified/document-settings.ts';
 import { useOpening } from './opening.ts';
 import { useReviewProfile } from './review-profile.ts';
 import { useSnapshot } from './snapshot.ts';
@@ -40,8 +43,19 @@ const STRICT = profile('对外提交', {
   excel: { defaultMode: 'full_star', outputFormat: 'xlsx', recognizeAmounts: true },
 });
 
+const inPseudonyms = (mode: 'code' | 'semantic'): Partial<DesensitizationProfileV1> => ({
+  batch: { ...SYSTEM_PROFILE.batch, docxDefaultMode: 'custom_pseudonym' },
+  excel: { defaultMode: 'custom_pseudonym', outputFormat: 'xlsx', recognizeAmounts: true },
+  pseudonym: { ...SYSTEM_PROFILE.pseudonym, amountTier: { mode } },
+});
+const CODES = profile('代号', inPseudonyms('code'));
+const RANGES = profile('区间', inPseudonyms('semantic'));
+
 function start(chosenId: string, more: BackEnd = {}) {
-  const page = startPage({ ...profilesBackEnd([profile('甲'), profile('乙'), STRICT], chosenId), ...more });
+  const page = startPage({
+    ...profilesBackEnd([profile('甲'), profile('乙'), STRICT, CODES, RANGES], chosenId),
+    ...more,
+  });
   vi.stubGlobal('requestIdleCallback', () => 0);
   vi.stubGlobal('cancelIdleCallback', () => {});
   return page;
@@ -147,6 +161,49 @@ test('another profile masks all marks of a table anew, and what is saved meanwhi
   const stored = useWorkspaceStore().snapshot!.documents.find(({ id }) => id === item.id)!;
   expect(maskedIn(stored.review as ExcelReviewDraft)).toEqual(['**', '**']);
   await switched;
+});
+
+test('sums follow another profile in all documents, and a range is no pseudonym', async () => {
+  const sums = ['468万元', '500万元'];
+  start('甲');
+  await savedReview();
+  const [word] = useDocuments().batchItems;
+  word.documentText = sums.join('、');
+  const findings = sums.map((original, at) => ({
+    ...{ type: 'contract_amount', original, masked: '*', confidence: 1, meta: {} },
+    position: { start: at * 6, end: at * 6 + 5 },
+  }));
+  useActiveReview().takeFindings(word, findings, { isFinal: true });
+  const sheet = Object.assign(createBatchItem({ ...entryOf('b.csv'), type: '.csv' }, 'excel'), {
+    detectStatus: 'ready',
+    excelDocument: { sessionId: 's' },
+    reviewDraft: {
+      ...createExcelReviewDraft(),
+      entities: sums.map((text, at) => ({ ...markOf(text, `A${at}`), type: 'contract_amount' })),
+    },
+  }) as unknown as BatchItem;
+  useDocuments().add([sheet]);
+
+  async function leaveUnder(id: string) {
+    const switched = useReviewProfile().switchReviewProfile(id);
+    await expect.poll(() => useConfirmStore().active).not.toBeNull();
+    useConfirmStore().confirm();
+    await switched;
+    materializeBatchPseudonyms([word, sheet]);
+    const { tableRequest } = doAtOnce(tablePlanWork(sheet, () => false));
+    return [
+      word.reviewDraft?.pseudonymEntries.map(({ currentValue }) => currentValue),
+      tableRequest.entities.map(({ replacement }) => replacement),
+      tableRequest.reviewedPseudonymPlan?.restores,
+    ];
+  }
+  const [first, second, ...later] = [1, 2, 3, 4].map((number) => `【金额00${number}】`);
+  const ranges = Array(2).fill('100万～1000万元（区间）');
+  const inTable = ([one, other]: string[]) => [[one, other], { [one]: sums[0], [other]: sums[1] }];
+  expect(await leaveUnder(CODES.id)).toEqual([[first, second], ...inTable([first, second])]);
+  expect(await leaveUnder(RANGES.id)).toEqual([ranges, ranges, {}]);
+  // A table gives no number twice.
+  expect(await leaveUnder(CODES.id)).toEqual([[first, second], ...inTable(later)]);
 });
 
 test('a reopened review still knows which documents were not searched for a type that was added later', async () => {

@@ -131,7 +131,7 @@ export const useBatchSettings = defineStore('export-batch-settings', () => {
   /** Answers how many it has changed. */
   function setMarkdownOf(items: readonly BatchItem[], isWanted: boolean): number {
     const changing = items.filter((item) => kindOf(item).asMarkdown?.isChosen(item) === !isWanted);
-    for (const item of changing) kindOf(item).asMarkdown?.choose(item, isWanted);
+    for (const item of items) kindOf(item).asMarkdown?.choose(item, isWanted);
     return changing.length;
   }
 

@@ -18,14 +18,19 @@ export function restoreMarkdownCopy(item: BatchItem, isWanted: boolean): void {
 
 export interface MarkdownChoice {
   isChosen(item: BatchItem): boolean;
+  /** It holds under another profile too, also where it changes nothing now. */
   choose(item: BatchItem, isWanted: boolean): void;
 }
 
-export function setMarkdownCopy(item: BatchItem, isWanted: boolean): void {
-  if (leavesWithMarkdown(item) === isWanted) return;
+function chooseMarkdownCopy(item: BatchItem, isWanted: boolean): void {
+  if (choices.get(item) === isWanted) return;
   choices.set(item, isWanted);
   useDocuments().markChanged(item);
 }
 
+export function setMarkdownCopy(item: BatchItem, isWanted: boolean): void {
+  if (leavesWithMarkdown(item) !== isWanted) chooseMarkdownCopy(item, isWanted);
+}
+
 /** Beside the document's own format. */
-export const MARKDOWN_COPY: MarkdownChoice = { isChosen: leavesWithMarkdown, choose: setMarkdownCopy };
+export const MARKDOWN_COPY: MarkdownChoice = { isChosen: leavesWithMarkdown, choose: chooseMarkdownCopy };
