@@ -49,9 +49,9 @@ function moveMergeRecords({ mergeSnapshots }: ProjectPseudonyms, target: string,
   const records = mergeSnapshots.get(source);
   if (!records) return;
   const moved = new Map(mergeSnapshots.get(target));
-  for (const [key, { token, canonical }] of records) {
+  for (const [key, { canonical, ...record }] of records) {
     const heir = key === target ? null : target;
-    moved.set(key, { token, canonical: canonical === source ? heir : canonical });
+    moved.set(key, { ...record, canonical: canonical === source ? heir : canonical });
   }
   mergeSnapshots.delete(source);
   mergeSnapshots.set(target, moved);
@@ -92,7 +92,7 @@ export function leaveGroup(project: ProjectPseudonyms, key: string): void {
 
 export function mergeKeys(project: ProjectPseudonyms, keys: readonly string[], token: string): void {
   if (new Set(keys).size < 2 || !token.trim()) return;
-  const { mergeSnapshots, mergedInto, defaultMapping, detachedMergedKeys } = project;
+  const { mergeSnapshots, mergedInto, defaultMapping, detachedMergedKeys, fileOverrides } = project;
   const target = canonicalKeyOf(project, keys[0]);
   const records = mergeSnapshots.get(target) ?? new Map<string, MergeRecord>();
   const merged = keys.flatMap((key) =>
@@ -102,7 +102,12 @@ export function mergeKeys(project: ProjectPseudonyms, keys: readonly string[], t
     detachedMergedKeys.delete(key);
     if (records.has(key)) continue;
     refreshTokens(project, key);
-    records.set(key, { token: defaultMapping.get(key) ?? '', canonical: mergedInto.get(key) ?? null });
+    const inDocuments = fileOverrides.get(key);
+    records.set(key, {
+      token: defaultMapping.get(key) ?? '',
+      canonical: mergedInto.get(key) ?? null,
+      ...(inDocuments && { inDocuments: [...inDocuments] }),
+    });
   }
   for (const key of keys) {
     const source = canonicalKeyOf(project, key);
@@ -163,13 +168,30 @@ export function previewSplitMergedKeys(
   return members.map((key, index) => ({ key, token: tokens[index] }));
 }
 
+/** What was typed for somebody in one document must not stay with whom he was merged. */
+function takeBack(
+  project: ProjectPseudonyms,
+  canonicalKey: string,
+  key: string,
+  documentId: string,
+  token: string,
+): void {
+  if (project.fileOverrides.get(canonicalKey)?.get(documentId) === token)
+    dropOverrides(project, canonicalKey, documentId);
+  if (!project.entityOccurrences.get(key)?.has(documentId) || !isFreeFor(project, key, token)) return;
+  setOverride(project, key, documentId, token);
+  addConsumers(project, key, [documentId]);
+}
+
 export function splitMergedKeys(
   project: ProjectPseudonyms,
   canonicalKey: string,
   keys: readonly string[],
 ): void {
   for (const key of membersAmong(project, canonicalKey, keys)) {
+    const { inDocuments = [] } = project.mergeSnapshots.get(canonicalKey)?.get(key) ?? {};
     leaveGroup(project, key);
     detach(project, key);
+    for (const [documentId, token] of inDocuments) takeBack(project, canonicalKey, key, documentId, token);
   }
 }

@@ -94,6 +94,19 @@ describe('registration', () => {
     expect(shown('d1', 'n文华')).toEqual(['【姓名001】']);
   });
 
+  test('王小明 is no 【小某】, unless 小明 has left as one', () => {
+    const issued = [['name_cn:小明', '【小某1】']] as const;
+    for (const [left, token] of [
+      [[], '【王某1】'],
+      [issued, '【小某1】'],
+    ] as const) {
+      project.reset();
+      register('d1', 'n小明');
+      project.registerFileEntities('d1', 'd1.docx', findings('n小明 n王小明'), { issued: left });
+      expect(shown('d1', 'n小明 n王小明')).toEqual([token, token]);
+    }
+  });
+
   test('a given name follows the whole one of another document, whichever comes first', () => {
     const texts = { d1: 'n宋知礼', d2: 'o知礼 n知礼', d4: 'o知礼' };
     const tokens = () => Object.entries(texts).flatMap(([id, text]) => shown(id, text));
@@ -508,6 +521,17 @@ describe('merging and splitting', () => {
     ]);
     project.splitMergedKeys('phone:110', parts);
     for (const { key, token } of preview) expect(project.sharedMapping.get(key)).toBe(token);
+  });
+
+  test('a pseudonym typed for one document comes back to whom it was typed for', () => {
+    project.setTokenForFile('phone:120', 'd2', '座机');
+    project.merge(['phone:110', 'phone:120'], '热线');
+    project.applySnapshot(project.toSnapshot());
+    project.splitMergedKeys('phone:110', ['phone:120']);
+    expect([shown('d1', 'p110 p120'), shown('d2', 'p110 p120')]).toEqual([
+      ['热线', '【联系004】'],
+      ['热线', '座机'],
+    ]);
   });
 
   test('what the user split off is not grouped again', () => {

@@ -27,6 +27,8 @@ export interface PseudonymSubject extends Pick<StoredPseudonymEntry, 'legacyChoi
 export interface MergeRecord {
   token: string;
   canonical: string | null;
+  /** Those of single documents. */
+  inDocuments?: readonly (readonly [documentId: string, token: string])[];
 }
 
 export interface FileRegistration {

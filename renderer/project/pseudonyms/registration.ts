@@ -1,7 +1,7 @@
 // Which entities a document holds, and how often.
 
 import { entityPseudonymKey, makePseudonymKey, textOfKey } from '#renderer/review/model/entity-keys.ts';
-import { showsNamePart } from '#renderer/review/model/pseudonyms/build-entries.ts';
+import { showsNamePart, showsPartOf } from '#renderer/review/model/pseudonyms/build-entries.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
 import {
   asOrganisationKey,
@@ -108,6 +108,13 @@ function wholeNameOrSpelling(project: ProjectPseudonyms, key: string): string | 
   );
 }
 
+/** Unless the short one was typed or has left, 王小明 gets a token of his own: he is no 【小某】. */
+function nameWhole(project: ProjectPseudonyms, wholeKey: string, key: string): void {
+  const token = project.defaultMapping.get(key);
+  if (!token || project.registry.enabled || project.reservedTokens.has(token)) return;
+  if (showsPartOf(wholeKey, { key, autoValue: token, currentValue: token })) refreshTokens(project, wholeKey);
+}
+
 /** Answers the key under which the document's findings count. */
 function placeKey(
   project: ProjectPseudonyms,
@@ -137,6 +144,7 @@ function placeKey(
   // 锦川公司 has left before anybody wrote 成都锦川建材有限公司.
   const left = typeOfKey(key) === 'org_name' && hasLeft(project, key) && project.defaultMapping.get(key);
   if (left && !hasLeft(project, target)) project.defaultMapping.set(target, left);
+  nameWhole(project, target, key);
   joinGroups(project, target, key);
   return key;
 }

@@ -136,8 +136,8 @@ export function restoreProject(project: ProjectPseudonyms, record: ProjectModeSn
   for (const key of record.detachedMergedKeys ?? []) detachedMergedKeys.add(normalizeEntityKey(key));
   for (const { canonicalKey, entries } of record.mergeSnapshots ?? []) {
     const records = entries.map(
-      ({ key, token, canonical: into }) =>
-        [normalizeEntityKey(key), { token, canonical: into && normalizeEntityKey(into) }] as const,
+      ({ key, canonical: into, ...record }) =>
+        [normalizeEntityKey(key), { ...record, canonical: into && normalizeEntityKey(into) }] as const,
     );
     mergeSnapshots.set(normalizeEntityKey(canonicalKey), new Map(records));
   }

@@ -70,7 +70,12 @@ export interface ProjectModeSnapshot {
   mergedInto: [key: string, canonicalKey: string][];
   mergeSnapshots: {
     canonicalKey: string;
-    entries: { key: string; token: string; canonical: string | null }[];
+    entries: {
+      key: string;
+      token: string;
+      canonical: string | null;
+      inDocuments?: readonly (readonly [documentId: string, token: string])[];
+    }[];
   }[];
   fileOverrides: { documentId: string; entries: TokenPairs }[];
   detachedMergedKeys: string[];
