@@ -2,10 +2,18 @@
 
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { isAmountFigure } from '#renderer/project/pseudonyms/project-pseudonyms.ts';
-import { amountActionKind, amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
+import {
+  type AmountDisplay,
+  amountActionKind,
+  amountDisplayOf,
+} from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
 import { entityPseudonymKey, normalizeEntityKey } from '#renderer/review/model/entity-keys.ts';
-import { buildPseudonymEntries, showsNamePart } from '#renderer/review/model/pseudonyms/build-entries.ts';
+import {
+  buildPseudonymEntries,
+  isOfOtherTier,
+  showsNamePart,
+} from '#renderer/review/model/pseudonyms/build-entries.ts';
 import { takesPseudonym } from '#renderer/review/model/pseudonyms/key-groups.ts';
 import {
   completePseudonymEntry,
@@ -44,7 +52,7 @@ export function setItemExportMode(item: BatchItem, mode: ExportMode): void {
   if (exportModeFromDraft(item.reviewDraft) === mode) return;
   const activeReview = useActiveReview();
   activeReview.editSheet(item, (draft) =>
-    DOCUMENT_KINDS.excel.withExportMode(draft, { profile: resolveItemProfile(), mode }),
+    DOCUMENT_KINDS.excel.withExportMode(draft, { profile: resolveItemProfile(item), mode }),
   );
   activeReview.editFindings(item, (draft) => ({ ...draft, ...modeSettingsOf(mode) }));
   activeReview.syncActiveReviewIntoItem();
@@ -66,12 +74,16 @@ export function setPseudonymTableName(item: BatchItem, name: string): void {
   useDocuments().markChanged(item);
 }
 
-function lacksEntries({ entities, pseudonymEntries, pseudonymStyle }: FindingsDraft): boolean {
+function lacksEntries(
+  { entities, pseudonymEntries, pseudonymStyle }: FindingsDraft,
+  amounts: AmountDisplay,
+): boolean {
   const entries = byKey(pseudonymEntries);
   return entities.filter(takesPseudonym).some((entity) => {
     const key = entityPseudonymKey(entity);
     const entry = entries.get(key);
-    return key !== '' && (!entry || (pseudonymStyle === 'selective' && !entry.action));
+    if (key === '') return false;
+    return !entry || isOfOtherTier(entry, amounts) || (pseudonymStyle === 'selective' && !entry.action);
   });
 }
 
@@ -87,7 +99,7 @@ function ownEntriesOf(
   surroundings: Surroundings,
 ): PseudonymEntry[] {
   const { pseudonymTypeActions: actions } = draft;
-  const profile = resolveItemProfile();
+  const profile = resolveItemProfile(item);
   const kind = textKindOf(item).export;
   const documentText = kind.reviewedText(item).text;
   const built = buildPseudonymEntries(kind.findings(draft), earlier, {
@@ -167,7 +179,8 @@ export function materializeBatchPseudonyms(items: readonly BatchItem[]): void {
   for (const item of pseudonymous) {
     // The marks of a spreadsheet get their entries as they come.
     const own = findingsDraftOf(item);
-    if (!own || !(lacksEntries(own) || own.pseudonymEntries.some(isTellingIn(item)))) continue;
+    const amounts = amountDisplayOf(resolveItemProfile(item));
+    if (!own || !(lacksEntries(own, amounts) || own.pseudonymEntries.some(isTellingIn(item)))) continue;
     activeReview.editFindings(item, (draft) => ({
       ...draft,
       pseudonymEntries: ownEntriesOf(item, draft, draft.pseudonymEntries, { batchState, isNamePart }),

@@ -108,8 +108,9 @@ export function entryViewOf(entry: PseudonymPanelEntry, policy: ListPolicy): Ent
     return { value: token, isEditable: true, notes: [{ text: '可回填', tone: 'success' }] };
   }
   const notes: EntryView['notes'] = [{ text: '不可逆', tone: 'neutral' }];
-  // Outside the mixed mode the entry's own text is what gets written.
-  if (!policy.selective) return { value: token, isEditable: false, notes };
+  // Outside the mixed mode, and in the cells of a table, the entry's own text is what gets written.
+  const isOwnText = !policy.selective || (action === 'pseudonym' && !policy.allowAmountFuzz);
+  if (isOwnText) return { value: token, isEditable: false, notes };
   const occurrences = entry.amountFuzzOccurrences ?? [
     { original: entry.normalized, meta: entry.amountFuzzMeta },
   ];

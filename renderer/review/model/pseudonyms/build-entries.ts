@@ -1,8 +1,8 @@
 // The entries of a document that is not on screen. Whatever has a token keeps it.
 
 import type { RoleAliasSettings } from '#renderer/review/policy/export-policy.ts';
-import { entityTypeRecord } from '#shared/entities/entity-type.ts';
-import type { NamePartTest } from '#shared/entities/name-parts.ts';
+import { entityTypeRecord, normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { type NamePartTest, partsOfNames } from '#shared/entities/name-parts.ts';
 import { numberedToken, pseudonymLabelOf } from '#shared/entities/pseudonym-token.ts';
 import type { IssuedPseudonyms, StoredPseudonymEntry } from '#shared/workspace/pseudonyms.ts';
 import { type AmountDisplay, type AmountTier, semanticAmountText } from '../amounts/render-amount.ts';
@@ -90,6 +90,26 @@ export function showsNamePart(
   return !!isShown && showsPartOfName(name, isNamePart) && !issued.some(([, token]) => token === autoValue);
 }
 
+/** Whether the 【小某】 of 小明 shows a part of the whole name with this key. */
+export function showsPartOf(wholeKey: string, entry: StoredPseudonymEntry, issued?: IssuedPseudonyms) {
+  const type = pseudonymEntryTypeOf({ key: wholeKey });
+  const parts = partsOfNames([{ type, text: textOfKey(wholeKey) }]);
+  return showsNamePart(entry, { isNamePart: (key) => parts.has(key), issued });
+}
+
+/**
+ * Whether an amount has a number where the profile now asks for ranges, which come with no table, or a range where it
+ * asks for numbers. What was typed holds under each.
+ */
+export function isOfOtherTier(
+  { key, autoValue, currentValue, locked }: StoredPseudonymEntry,
+  { tierMode }: Pick<AmountDisplay, 'tierMode'>,
+): boolean {
+  if (locked || currentValue !== autoValue) return false;
+  if (normalizeEntityType(pseudonymEntryTypeOf({ key })) !== 'contract_amount') return false;
+  return (innerTextOf(autoValue) === null) !== (tierMode === 'semantic');
+}
+
 /** Those for the keys of an entry. A text that was also taken for something else is proposed for that as well. */
 export function proposalsOf(keys: readonly string[], proposals: ReadonlyMap<string, string>): string[] {
   const [type] = keys.map((key) => pseudonymEntryTypeOf({ key }));
@@ -121,13 +141,17 @@ export function buildPseudonymEntries(
         documentTokenLabelOf(pseudonymEntryTypeOf({ key })),
         ...proposalsOf([key, ...aliases], proposals),
       );
-    // A full name that turns up later takes over the token of its short name.
+    // A full name that turns up later takes over the token of its short name, but 王小明 is no 【小某】.
     const ofAliases = aliases
       .flatMap((alias) => entries.get(alias) ?? [])
+      .filter((alias) => !showsPartOf(key, alias, options.issued))
       .map((alias) => ({ ...alias, key, canonicalKey: undefined }));
     const own = entries.get(key);
     const [earlier] = mergePseudonymEntries(own ? [own, ...ofAliases] : ofAliases).values();
-    const stays = earlier && !showsNamePart(earlier, options);
+    const stays =
+      earlier &&
+      !showsNamePart(earlier, options) &&
+      !(options.amountDisplay && isOfOtherTier(earlier, options.amountDisplay));
     const entry = {
       ...(stays ? earlier : { ...newPseudonymEntry(key, newToken(), 0), action: earlier?.action }),
       normalized: textOfKey(key),

@@ -254,6 +254,10 @@ describe('the entries of a review', () => {
     const [first] = buildPseudonymEntries(nickname);
     const [later] = buildPseudonymEntries(nickname, [first], { isNamePart: (key) => key === '强' });
     expect([first, later].map(({ currentValue }) => currentValue)).toEqual(['【强某1】', '【某某1】']);
+    // In its own document: 王小明 is no 【小某】.
+    const known = buildPseudonymEntries(documentOf('{n小明}').entities);
+    const both = buildPseudonymEntries(documentOf('{n小明}、{n王小明}').entities, known);
+    expect(both.map(({ currentValue }) => currentValue)).toEqual(['【王某1】', '【王某1】']);
   });
 
   test.each([

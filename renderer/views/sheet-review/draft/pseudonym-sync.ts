@@ -6,6 +6,7 @@ import {
   renderAmountByAction,
 } from '#renderer/review/model/amounts/render-amount.ts';
 import { inheritedPseudonymRegistry as registry } from '#renderer/review/model/decisions/inherited-pseudonyms.ts';
+import { isOfOtherTier } from '#renderer/review/model/pseudonyms/build-entries.ts';
 import {
   entryMergingWork,
   newSubjectId,
@@ -218,6 +219,12 @@ export function* syncingWork(
     };
   }
 
+  function inTier(entry: StoredPseudonymEntry, mark: TableEntity): StoredPseudonymEntry {
+    if (isPicture(mark) || !isOfOtherTier(entry, amounts)) return entry;
+    const value = firstValueOf(mark, entry.key);
+    return { ...entry, autoValue: value, currentValue: value };
+  }
+
   const from = due ? startOf(draft.entities, due) : 0;
   yield;
   const isKnown = (mark: TableEntity, place: number) => mark === book.marks[place];
@@ -239,8 +246,9 @@ export function* syncingWork(
       return action === mark.action ? mark : { ...mark, action };
     }
     key ||= pseudonymKeyOf(mark);
-    const entry = book.entries.get(key) ?? newEntry(mark, key);
-    if (entry.action !== action) {
+    const stored = book.entries.get(key);
+    const entry = stored ? inTier(stored, mark) : newEntry(mark, key);
+    if (entry !== stored || entry.action !== action) {
       book.entries.set(key, { ...entry, action });
       areEntriesSame = false;
     }

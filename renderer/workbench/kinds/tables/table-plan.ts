@@ -1,9 +1,11 @@
 // What the export of a spreadsheet will write, fixed at the moment at which the user confirms it.
 import type { TableExportRequest } from '#bridge/contract/excel.ts';
+import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import {
   assertNoPseudonymMigrationNeeded,
   hasLegacyConflict,
 } from '#renderer/review/model/pseudonyms/entry-merge.ts';
+import { innerTextOf } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import { pseudonymKeyOf } from '#renderer/views/sheet-review/draft/marks.ts';
 import { writtenMark } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import {
@@ -12,6 +14,8 @@ import {
   sheetDraftOf,
 } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
+import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { MaskedMatch } from '#shared/entities/pii-match.ts';
 import { reviewedPlanWork } from '#shared/entities/reviewed-plan.ts';
@@ -53,18 +57,30 @@ const matchOf = ({
   },
 });
 
+/** A range may stand for several sums, and a restore would put one of them wherever it stands. */
+function withFigureAsMask(mark: TableEntity): TableEntity {
+  const isFigure =
+    mark.action === 'pseudonym' &&
+    normalizeEntityType(mark.type) === 'contract_amount' &&
+    innerTextOf(mark.replacement) === null;
+  return isFigure ? { ...mark, action: 'full_star' } : mark;
+}
+
 export function* tablePlanWork(item: BatchItem, isNamePart: NamePartTest): LongWork<TablePlan> {
   const review = reviewOf(item);
   const draft = sheetDraftOf(item);
   const { excelDocument } = item;
   if (!draft || !excelDocument)
     throw codedError('TABLE_SESSION_CLOSED', '表格会话已结束，请先保存审查进度，再重新打开');
+  const showsFigures = amountDisplayOf(resolveItemProfile(item)).tierMode === 'semantic';
   const selected = selectedExcelEntities(draft.entities);
   const entities: TableEntity[] = [];
   const matches: ExportMatch[] = [];
   const pseudonyms: MaskedMatch[] = [];
   for (let at = 0; at < selected.length; at += SHORT_STEPS) {
-    const next = selected.slice(at, at + SHORT_STEPS).map((mark) => writtenMark(mark, isNamePart));
+    const next = selected
+      .slice(at, at + SHORT_STEPS)
+      .map((mark) => writtenMark(showsFigures ? withFigureAsMask(mark) : mark, isNamePart));
     entities.push(...next);
     matches.push(...next.map(matchOf));
     pseudonyms.push(...tablePseudonymMatches(next));
