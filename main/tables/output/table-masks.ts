@@ -235,13 +235,15 @@ export class TableMasks {
     return isMarked || (this.#coversByRow.get(sheetId)?.has(row) ?? false);
   }
 
-  /** Of a cell under a masked picture: the replacement in the first cell, the empty text in the others. */
+  /** Of a cell under masked pictures: the replacement of those that begin in it, the empty text in the others. */
   coverText(sheetId: string, row: number, col: number): string | undefined {
-    const cover = this.#coversByRow
+    const covers = this.#coversByRow
       .get(sheetId)
       ?.get(row)
-      ?.find(({ range }) => containsExcelCell(range, row, col));
-    return cover && (cover.range.r1 === row && cover.range.c1 === col ? cover.replacement : '');
+      ?.filter(({ range }) => containsExcelCell(range, row, col));
+    if (!covers?.length) return undefined;
+    const beginning = covers.filter(({ range }) => range.r1 === row && range.c1 === col);
+    return beginning.map(({ replacement }) => replacement).join('');
   }
 
   /** Ascending. */

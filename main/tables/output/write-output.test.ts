@@ -511,15 +511,18 @@ function withDrawing(
   });
 }
 
-test('removes a masked picture and blacks out its cells, stored or not', async () => {
-  const anchor =
-    '<oneCellAnchor><from><col>1</col><row>1</row></from><ext cx="1200000" cy="609600"/><pic><blipFill><blip r:embed="rId1"/></blipFill></pic></oneCellAnchor>';
+test('removes a masked picture with the seal on it and blacks out their cells, stored or not', async () => {
+  const anchor = (at: number, cx: number, cy: number) =>
+    `<oneCellAnchor><from><col>${at}</col><row>${at}</row></from><ext cx="${cx}" cy="${cy}"/><pic><blipFill><blip r:embed="rId1"/></blipFill></pic></oneCellAnchor>`;
+  const anchors = anchor(1, 1200000, 609600) + anchor(2, 9525, 9525);
   const png = await sharp({ create: { width: 2, height: 2, channels: 3, background: 'red' } })
     .png()
     .toBuffer();
   const rows = '<row r="2"><c r="C2" t="s"><v>0</v></c><c r="D2" t="s"><v>1</v></c></row>';
-  const table = await open(withDrawing(anchor, ['image', '../media/a.png'], { 'xl/media/a.png': png }, rows));
-  const [{ id, range, dataUrl }] = table.book.sheets[0].images;
+  const table = await open(
+    withDrawing(anchors, ['image', '../media/a.png'], { 'xl/media/a.png': png }, rows),
+  );
+  const [{ id, range, dataUrl }, seal] = table.book.sheets[0].images;
   expect([range, dataUrl]).toEqual([
     { r1: 1, c1: 1, r2: 2, c2: 2 },
     `data:image/png;base64,${png.toString('base64')}`,
@@ -530,14 +533,20 @@ test('removes a masked picture and blacks out its cells, stored or not', async (
     range,
     imageIds: [id],
   };
+  const onIt: TableEntity = {
+    ...markOn(table.book, 'C3', '', '【章】'),
+    target: 'image',
+    range: seal.range,
+    imageIds: [seal.id],
+  };
   await Promise.all(
     (['xlsx', 'values'] as const).map(async (format) => {
-      const { bytes } = await exported(table, [cover], format);
+      const { bytes } = await exported(table, [cover, onIt], format);
       expect([...entriesWith('a.png', bytes), ...entriesWith('张三', bytes)]).toEqual([]);
       const [{ cells, images }] = (await open(await savedByOffice(bytes, 'xlsx'))).book.sheets;
       expect(images).toEqual([]);
       const black = cells.filter(({ css }) => css.backgroundColor === '#000000');
-      expect(black.map(({ ref, text }) => ref + text)).toEqual(['B2【图】', 'C2', 'B3', 'C3']);
+      expect(black.map(({ ref, text }) => ref + text)).toEqual(['B2【图】', 'C2', 'B3', 'C3【章】']);
     }),
   );
 });
@@ -885,7 +894,10 @@ test('a table too large to be read again tells itself which cells still have a p
   const cells = ['【姓名001】', '【姓名001】与【姓名002】', '其他'].map(
     (text, at) => `<c r="A${at + 1}" t="inlineStr"><is><t>${text}</t></is></c>`,
   );
-  const rows = cells.map((cell, at) => `<row r="${at + 1}">${cell}</row>`).join('');
+  const repeated = '<c r="B1" t="str"><f>A1&amp;"！"</f><v>【姓名001】！</v></c>';
+  const rows = cells
+    .map((cell, at) => `<row r="${at + 1}">${cell}${at === 0 ? repeated : ''}</row>`)
+    .join('');
   const table = await open(workbookOf({ rows }));
   const onDisk = { ...table, book: { ...table.book, storage: 'disk' as const } };
   const path = join(await temporaryFolder(), 'out.xlsx');

@@ -227,6 +227,10 @@ describe('merging', () => {
     const merged = mergeExcelMarks(draft, [picture('A1:B2'), mark('C3', '王五'), mark('D4', '赵六')]);
     expect(merged).toMatchObject({ added: 2, kept: 1, covered: 2 });
     expect(texts(merged)).toEqual(['王五', '', '赵六']);
+    // A seal lies on the scan.
+    const seal = { ...picture('B2'), imageIds: ['seal'] };
+    const both = sync({ ...draft, entities: mergeExcelMarks({ ...draft, ...merged }, [seal]).entities });
+    expect(live(both).flatMap(({ imageIds = [] }) => imageIds)).toEqual(['p', 'seal']);
   });
 
   it("replaces untouched findings by a complete result, and keeps the user's decisions", () => {

@@ -118,6 +118,8 @@ export function assertMarkLimit(marks: readonly TableEntity[]): void {
 
 function meet(a: MarkPlace, b: MarkPlace): boolean {
   if (a.sheetId !== b.sheetId) return false;
+  // A seal lies on a scan, and each needs its own mark: a picture that stays would be seen beside the other's mask.
+  if (isPicture(a) && isPicture(b)) return a.imageIds?.some((id) => b.imageIds?.includes(id)) ?? false;
   if (isPicture(a) || isPicture(b)) return anyRangeIntersectsRange([areaOf(a)], areaOf(b));
   return a.cellRef === b.cellRef && spansOverlap(a, b);
 }
