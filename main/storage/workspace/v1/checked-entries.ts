@@ -64,7 +64,6 @@ export async function readCheckedEntries(filePath: string): Promise<CheckedEntri
 }
 
 export function parseArchiveJsonEntry(bytes: Buffer, code: WorkspaceArchiveError['code']): unknown {
-  demand(bytes.length <= LIMITS.maxJsonBytes, code, 'JSON 条目超过大小限制');
   try {
     return JSON.parse(bytes.toString());
   } catch {

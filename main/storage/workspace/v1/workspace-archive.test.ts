@@ -105,12 +105,11 @@ test('a Markdown document opens only with the source that was reviewed', async (
   });
 });
 
+const LONG = { projectName: 'x'.repeat(64 * 1024 ** 2) };
+
 test.each<[string, () => WorkspaceSnapshot]>([
   ['too many entries', () => projectOf(Array.from({ length: 666 }, (_, index) => scanDocument(`d${index}`)))],
-  [
-    'a snapshot beyond what the reader parses',
-    () => storedProject({ projectName: 'x'.repeat(64 * 1024 ** 2) }),
-  ],
+  ['a long snapshot', () => storedProject(LONG)],
 ])('a project with %s is handed on to the next layout', async (_, project) => {
   await expect(saved(project())).rejects.toMatchObject({ code: 'WORKSPACE_V1_REQUIRES_V2' });
 });
@@ -118,6 +117,12 @@ test.each<[string, () => WorkspaceSnapshot]>([
 const OLDEST = storedProject({ schemaVersion: 1 });
 const packed = (manifest: object, added = {}) =>
   Buffer.from(zipSync({ ...oldestEntries(OLDEST, manifest), ...added }));
+
+test('a file with a long snapshot, as earlier versions wrote it, still opens', async () => {
+  const entries = oldestEntries(storedProject({ ...LONG, schemaVersion: 1 }));
+  const { snapshot } = await archive().readV2(await fileOf(zipSync(entries, { level: 1 })));
+  expect(snapshot.projectName).toHaveLength(LONG.projectName.length);
+});
 
 function declaring(size: number): Buffer {
   const bytes = packed({}, { bomb: new Uint8Array(1e6) });

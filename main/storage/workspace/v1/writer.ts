@@ -139,7 +139,7 @@ function jsonEntry(
   return { name, data: Buffer.concat(blocks, size) };
 }
 
-/** An entry that the reader parses, and for which it has a lower limit. */
+/** An entry that is parsed as a whole. Longer ones are read, but the next layouts suit them better. */
 function parsedEntry(name: string, value: unknown, opened?: JsonForm['opened']): Entry {
   return jsonEntry(name, value, LIMITS.maxJsonBytes, opened);
 }

@@ -19,6 +19,7 @@ import { everyFieldOf, notesNamedIn } from '#renderer/workbench/kinds/export/exp
 import { leavesWithMarkdown, restoreMarkdownCopy } from '#renderer/workbench/kinds/export/markdown-copy.ts';
 import { PLACE_META } from '#renderer/workbench/kinds/export/page-kinds.ts';
 import type { StoredPageMeta } from '#shared/entities/pii-match.ts';
+import { isValidRect } from '#shared/geometry/box-math.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
 import { maskShapeOf, normalizePageNumberList } from '#shared/geometry/mask-geometry.ts';
 import { restoreOcrCachePages } from '#shared/ocr-cache-pages.ts';
@@ -91,10 +92,15 @@ const pdfFormsOf = madeOnce((entity) => {
   return { stored, detected };
 });
 
+/** The user has to look at a finding of which only some parts have a place. */
+const PARTLY_PLACED = { ocrSpanCoverage: { complete: false }, userAdjusted: false, rangeAdjusted: false };
+
 function restoredPageEntity(stored: PdfReviewEntity): ReviewEntity {
-  const { startOffset, endOffset, original, ...notes } = stored.meta ?? {};
-  const entity = restoredEntity({ ...stored, meta: notes });
-  const bboxes: PageBox[] = stored.bboxes?.length ? stored.bboxes : stored.bbox ? [stored.bbox] : [];
+  // In older files: all boxes of a finding, when one of them has no size.
+  const { startOffset, endOffset, original, pendingMaskBboxes, ...notes } = stored.meta ?? {};
+  const pending: PageBox[] = Array.isArray(pendingMaskBboxes) ? pendingMaskBboxes.filter(isValidRect) : [];
+  const entity = restoredEntity({ ...stored, meta: { ...notes, ...(pending.length > 0 && PARTLY_PLACED) } });
+  const bboxes = stored.bboxes?.length ? stored.bboxes : stored.bbox ? [stored.bbox] : pending;
   const span = { start: Number(startOffset ?? -1), end: Number(endOffset ?? -1) };
   return {
     ...entity,
@@ -279,8 +285,10 @@ function imageBoxOf({
 }
 
 function entityOfImageBox(box: ImageReviewBox, deleted: boolean): ReviewEntity {
+  // An older file says no more of a deleted box than is known.
   const {
-    entityType,
+    text = '',
+    entityType = 'other',
     x,
     y,
     width,
@@ -293,6 +301,7 @@ function entityOfImageBox(box: ImageReviewBox, deleted: boolean): ReviewEntity {
   } = box;
   return restoredPageEntity({
     ...stored,
+    text,
     meta,
     type: entityType,
     deleted,

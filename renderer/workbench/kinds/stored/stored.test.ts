@@ -5,6 +5,7 @@ import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { hideEntityByType } from '#renderer/review/model/decisions/type-visibility.ts';
 import { emptyOrgExemptionOverrides } from '#renderer/review/model/org-exemption.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
+import { isUnlocated } from '#renderer/review/pages/findings/page-entity.ts';
 import { withAdjustedBox } from '#renderer/review/pages/geometry/entity-boxes.ts';
 import { asRejected, reviewStatusOf } from '#renderer/review/screen/review-state.ts';
 import { manualPictureFinding } from '#renderer/views/document-review/docx-preview/manual-region.ts';
@@ -34,6 +35,7 @@ import type { WorkspaceDocument } from '#shared/workspace/documents.ts';
 import { isHiddenByType, isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { validateDocumentV2 } from '#shared/workspace/validate-document-v2.ts';
 import { pictureDocument } from '#tests/helpers/documents/review-documents.ts';
+import { projectOf, scanDocument } from '#tests/helpers/review-files.ts';
 import { startPage } from '#tests/helpers/workbench-page.ts';
 import { DOCUMENT_KINDS, textKindOf } from '../document-kinds.ts';
 
@@ -270,6 +272,35 @@ describe('a stored document', () => {
       expect(reviewStatusOf(entities[0])).toBe('user-added');
       item = await savedAndOpened(item);
     }
+  });
+
+  test('from an older file has the ids, texts and boxes that the review asks for', async () => {
+    startPage();
+    const {
+      id: _id,
+      text: _text,
+      entityType: _type,
+      ...bare
+    } = pictureDocument('收据').review.activeBBoxes[0];
+    const picture = pictureDocument('收据');
+    Object.assign(picture.review, { deletedBBoxes: [{ ...bare, id: 7 }] });
+    const box = { x: 10, y: 20, width: 30, height: 10, pageNumber: 2 };
+    const meta = { pendingMaskBboxes: [box, { ...box, y: 40, height: 0 }], userAdjusted: true };
+    const [pdf] = projectOf([scanDocument('a')]).documents;
+    Object.assign(pdf.review, {
+      entities: [{ id: 0, type: 'name_cn', text: '张三', pageNumber: 2, bboxes: [], meta }],
+    });
+    const [inPicture, inPdf] = await Promise.all(
+      [picture as unknown as WorkspaceDocument, pdf].map(async (older) => {
+        const item = createBatchItem({ name: older.fileName, size: 1, type: '' }, older.fileKind);
+        const opened = await textKindOf(item).fromStored(older, async () => Buffer.of(), item);
+        return findingsDraftOf(Object.assign(item, opened))!.entities;
+      }),
+    );
+    expect(inPicture).toMatchObject([{}, { id: '7', type: 'other', text: '', deleted: true }]);
+    expect(inPdf).toMatchObject([{ id: '0', meta: { bboxes: [box] } }]);
+    // A part of it has no place, which the user has to hear of.
+    expect(inPdf.map(isUnlocated)).toEqual([true]);
   });
 
   test('keeps the masks that were drawn into it when it holds only pictures', async () => {
