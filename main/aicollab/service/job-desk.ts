@@ -195,7 +195,7 @@ export class JobDesk {
     for (const job of jobs) {
       const isNews = announce && isAnnounced(job);
       if (isNews) this.announce(await this.projectWithDocuments(job, { renderer: true }));
-      this.#wake(job.jobId);
+      this.wake(job.jobId);
       if (job.parentJobId && isOneOf(job.state, ENDED_CHILD_STATES)) await this.#rollUp(job.parentJobId);
     }
   }
@@ -207,7 +207,8 @@ export class JobDesk {
     for (const job of jobs) this.recordJob(job);
   }
 
-  #wake(jobId: string): void {
+  /** Whoever waits for the job looks at it again. */
+  wake(jobId: string): void {
     const waiters = this.#waiters.get(jobId) ?? [];
     this.#waiters.delete(jobId);
     for (const wake of waiters) wake();

@@ -54,8 +54,10 @@ test('after the consent the job belongs to the new conversation alone', async ()
   // Asking alone opens nothing.
   expect((await desk.owned(LATER, request.jobId)).artifact).toBeUndefined();
 
+  const waiting = desk.waitForStates(LATER, request.jobId, 45, ['sanitized_artifact_ready']);
   const view = await authorizeOnce(desk, request.jobId, GRANTED, false);
   expect(view).toMatchObject({ jobId: job.jobId, status: 'sanitized_artifact_ready' });
+  expect(await waiting).toMatchObject({ jobId: job.jobId });
   expect((await desk.owned(LATER, request.jobId)).jobId).toBe(job.jobId);
   await expect(desk.owned(CALLER, job.jobId)).rejects.toMatchObject({ code: 'JOB_NOT_AVAILABLE' });
   // The slot that nobody filled goes with the earlier conversation.

@@ -2,6 +2,7 @@
 
 import {
   AI_COLLAB_EXCHANGE_MAX_BYTES,
+  AI_COLLAB_SOURCE_MAX_BYTES,
   type AiCollabAuthorization,
   type AiCollabJob,
 } from '#main/aicollab/jobs/job.ts';
@@ -120,6 +121,7 @@ async function takeOver(
   request.state = 'completed';
   request.resumedJobId = wanted.jobId;
   await desk.store.updateMany([...members, request]);
+  for (const { jobId } of [...members, request]) desk.wake(jobId);
   const view = await desk.projectWithDocuments(wanted, { renderer: true });
   desk.announce(view);
   return view;
@@ -135,7 +137,7 @@ async function assertUnchanged(desk: JobDesk, job: AiCollabJob): Promise<void> {
   if (artifact) {
     const { bytes } = await readRegularFile(artifact.exchangePath, {
       extension: `.${artifact.format}`,
-      maxBytes: AI_COLLAB_EXCHANGE_MAX_BYTES,
+      maxBytes: AI_COLLAB_SOURCE_MAX_BYTES,
       label: '接续脱敏稿',
     });
     if (sha256(bytes) !== artifact.sha256) {
