@@ -25,6 +25,9 @@ test('an existing result folder is never used again', async () => {
     '案卷_甲_已脱敏_20250102_030405_2',
   ]);
   expect(basename(await createResultFolder(root, '. .'))).toBe('文件夹_已脱敏');
+  // No system takes so long a name.
+  for (const ending of ['_已脱敏', '_030405', '_030405_2'])
+    expect((await createResultFolder(root, '案'.repeat(100))).endsWith(ending)).toBe(true);
 });
 
 test('the result folder and the source folder never contain each other', async () => {

@@ -6,6 +6,7 @@ import { mkdir, realpath, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isInsideFolder } from '#main/base/inside-folder.ts';
 import { codeOf } from '#shared/errors.ts';
+import { fittingName } from '#shared/fitting-name.ts';
 
 const RESULT_SUFFIX = '_已脱敏';
 const UNNAMED_FOLDER = '文件夹';
@@ -26,12 +27,13 @@ export function compactUtcTime(date = new Date()): string {
   return date.toISOString().slice(0, 19).replace(/[-:]/g, '');
 }
 
-function resultFolderName(sourceName: string): string {
+/** Short enough for every system, with the time of a second one. */
+function resultFolderName(sourceName: string, time = ''): string {
   const name = (sourceName || UNNAMED_FOLDER)
     .replace(NOT_IN_FILE_NAMES, '_')
     .replace(TRAILING_DOTS_AND_SPACES, '')
     .slice(0, MAX_NAME_LENGTH);
-  return (name || UNNAMED_FOLDER) + RESULT_SUFFIX;
+  return fittingName(name || UNNAMED_FOLDER, RESULT_SUFFIX + time);
 }
 
 /** Makes a new folder, named after the source folder, and answers its path. */
@@ -46,9 +48,8 @@ export async function createResultFolder(
   const realParent = await realpath(parentPath);
   const realSource = sourcePath && (await realpath(sourcePath).catch(() => sourcePath));
 
-  const name = resultFolderName(sourceName);
-  const timedName = `${name}_${compactUtcTime().replace('T', '_')}`;
-  let candidate = name;
+  const timedName = resultFolderName(sourceName, `_${compactUtcTime().replace('T', '_')}`);
+  let candidate = resultFolderName(sourceName);
   for (let collisions = 0; ; ) {
     const realPath = join(realParent, candidate);
     if (realSource && (isInsideFolder(realPath, realSource) || isInsideFolder(realSource, realPath))) {

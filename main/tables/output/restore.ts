@@ -219,9 +219,11 @@ export async function restoredTable(
       }
       const found = cell.formula === undefined && TEXT_TYPES.includes(cell.type) ? find(cell.text) : [];
       if (leftInCells && BRACKET.test(cell.text)) {
+        // The saved result of a formula follows the cells that it reads.
+        const going = cell.formula === undefined ? found : find(cell.text);
         const rest = replaceSpans(
           cell.text,
-          found.map((one) => ({ ...one, replacement: '' })),
+          going.map((one) => ({ ...one, replacement: '' })),
         );
         if (BRACKET.test(rest)) leftInCells.add(rest);
       }

@@ -28,7 +28,9 @@ const AUTH_ERROR_TEXTS: Record<string, string> = {
 
 const REQUEST_GONE = '密码恢复申请已失效，请重新发起。';
 const FILE_INVALID = '恢复文件无效或不属于本次申请，请核对文件；不要重复重置密码。';
+const WEAK_PASSWORD = '密码至少需要 4 位，且不能只包含空格。';
 const RECOVERY_ERROR_TEXTS: Record<string, string> = {
+  PASSWORD_WEAK: WEAK_PASSWORD,
   RECOVERY_BACKEND_NOT_CONFIGURED: '当前版本尚未配置官方密码恢复服务，请联系支持人员。',
   RECOVERY_BACKEND_UNAVAILABLE: '暂时无法连接官方密码恢复服务，请稍后重试；申请状态未被重置。',
   RECOVERY_SESSION_REQUIRED: REQUEST_GONE,
@@ -43,8 +45,7 @@ const ACTION_NAMES = { verify: '验证', set: '设置', upgrade: '升级' };
 
 export function authErrorText(action: keyof typeof ACTION_NAMES, code = ''): string {
   // No password is so short.
-  if (code === 'PASSWORD_WEAK')
-    return action === 'verify' ? WRONG_PASSWORD : '密码至少需要 4 位，且不能只包含空格。';
+  if (code === 'PASSWORD_WEAK') return action === 'verify' ? WRONG_PASSWORD : WEAK_PASSWORD;
   return (
     AUTH_ERROR_TEXTS[code] ??
     `${ACTION_NAMES[action]}结果尚未确认，请重新打开此窗口检查状态后再决定是否重试。`

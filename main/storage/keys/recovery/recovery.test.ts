@@ -62,7 +62,7 @@ test('only a token that a trusted key signed for this request, in its time, is a
   ];
   expect(service.prepare(good)).toEqual({ expiresAt: at(48 * HOUR) });
   for (const [token, fault] of cases) expect(() => service.prepare(token)).toThrow(coded(`TOKEN_${fault}`));
-  await expect(service.completePrepared('new-password')).rejects.toEqual(coded('TOKEN_REQUIRED'));
+  await service.completePrepared('new-password');
 });
 
 test('a request that was tampered with is refused', async () => {
@@ -84,13 +84,17 @@ test('a request that was tampered with is refused', async () => {
 
 test('a reset keeps the master key, and neither a weak password nor a late or spent token resets', async () => {
   const answers = [false, true];
-  const { keys, service, steps, signed, world, password, pendingFile } = await begin({
+  const { keys, service, steps, signed, world, password, pendingFile, folder } = await begin({
     redeem: async () => ({ redeemed: answers.shift() ?? false }),
   });
   const dataKey = randomBytes(32);
   const slot = await keys.createLocalCmkSlot(dataKey);
+  await steps.save(async () => join(folder, 'request.mvrq'));
   service.prepare(signed());
-  await expect(steps.complete('x')).rejects.toMatchObject({ code: 'PASSWORD_WEAK' });
+  // He looks for another file, and chooses none.
+  expect(await steps.import(async () => undefined)).toBeNull();
+  for (const weak of ['x', ' '.repeat(8)])
+    await expect(steps.complete(weak)).rejects.toMatchObject({ code: 'PASSWORD_WEAK' });
   world.now = START + 48 * HOUR;
   await expect(steps.complete('new-password')).rejects.toEqual(coded('TOKEN_EXPIRED'));
   world.now = START;

@@ -67,8 +67,8 @@ export class RecoveryTokenService {
     this.#prepared = null;
   }
 
+  /** A file that is refused leaves the one that was verified before it. */
   prepare(token: unknown): { expiresAt: string } {
-    this.#prepared = null;
     this.#prepared = structuredClone(this.verifyToken(token, this.#requireSession()));
     return { expiresAt: this.#prepared.payload.expiresAt };
   }
@@ -106,8 +106,9 @@ export class RecoveryTokenService {
 
   #begin(request: PasswordRecoveryRequest): void {
     const challengeHash = sha256(Buffer.from(request.challenge, 'base64url'));
+    // Each step reads the same request again, and what was verified for it still holds.
+    if (this.#session?.challengeHash !== challengeHash) this.#prepared = null;
     this.#session = { request: structuredClone(request), challengeHash };
-    this.#prepared = null;
   }
 
   #requireSession(): RecoverySession {
