@@ -166,6 +166,33 @@ describe('the review screen', () => {
     await expect.poll(() => shownText(page)).toContain('【');
   });
 
+  it('keeps a selected text marked while findings arrive in its paragraph', async () => {
+    const documentText = '被告：法定代表人王小明，与张三同去。';
+    const [found] = detect(documentText);
+    const { page, setProps } = await open({
+      fileName: '笔录.docx',
+      docxBuffer: Buffer.from('PK, but no archive'),
+      documentText,
+      detectedEntities: [found],
+    });
+    await page.waitForSelector('.docx-safe-mode-banner');
+    await expect.poll(() => marks(page)).toBe('张三');
+    await drag(page, '王小明', '张三');
+    const position = { start: documentText.indexOf('法定'), end: documentText.indexOf('代表人') };
+    await setProps({ detectedEntities: [found, { ...found, original: '法定', position }] });
+    const marked = () =>
+      page.evaluate(() => {
+        const ranges = Array.from(CSS.highlights.get('missed-candidate') ?? [], (place) => {
+          const range = new Range();
+          range.setStart(place.startContainer, place.startOffset);
+          range.setEnd(place.endContainer, place.endOffset);
+          return range;
+        });
+        return [getSelection(), ...ranges].join('');
+      });
+    await expect.poll(marked).toBe('王小明，与张三');
+  });
+
   it('reviews a Word file that cannot be drawn on its text, and leads through the places that were missed', async () => {
     const documentText = '原告张三诉王小明。\n王小明未到庭，王小明的电话13800138000。\n[脚注] 王小明';
     const review = await open({

@@ -61,6 +61,15 @@ test('the sidebar draws only the rows in sight, and deletes only what was confir
   await page.keyboard.press('Delete');
   await answer('confirm');
   expect(await emitted('delete')).toHaveLength(2);
+
+  // The words on a seal can't be searched for: it is shown, and not ticked.
+  await setProps({ removalBlockedBy: '', entities: [{ id: 's', type: 'seal', text: '印章' }] });
+  await page.locator('.tree-row.type').click();
+  await press(page, '批量删除');
+  await page.hover('.tree-row.group');
+  await press(page, '定位到搜索框');
+  expect(await emitted('select')).toEqual([['s']]);
+  expect(await count(page, '.tree-row.checked')).toBe(0);
 });
 
 test('the toolbar labels as many tools as fit, says why one is greyed, and takes only real pages', async () => {

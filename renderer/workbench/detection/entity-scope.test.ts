@@ -55,6 +55,14 @@ test('a profile and a choice by hand last over reviews and a restart, and the ch
   expect(useEntityScope().selectedTypeIds).toEqual(['phone', 'face', 'signature']);
 });
 
+test('a choice whose time was stored as a number is as old as that says', () => {
+  startPage();
+  const enabled = { face: false, signature: false };
+  const stored = { overridden: true, enabled, savedAt: Date.parse('2026-12-01') };
+  localStorage.setItem('pelno.desens.entity-selection.v1', JSON.stringify(stored));
+  expect(useEntityScope().selectedTypeIds).not.toContain('face');
+});
+
 test('the chosen profile is named while the system’s stands in for it, and is back by itself', async () => {
   const backEnd = profilesBackEnd([NARROW], 'narrow');
   startPage(backEnd);

@@ -42,7 +42,7 @@ export function rememberedScope(): OwnScope & { savedAt: number } {
   return {
     types: isValid ? CHOICE_IDS.filter((id) => enabled[id] ?? !DEFAULT_OFF_ENTITY_TYPES.has(id)) : null,
     tableAmounts: typeof tableAmounts === 'boolean' ? tableAmounts : null,
-    savedAt: Date.parse(String(savedAt)),
+    savedAt: typeof savedAt === 'number' ? savedAt : Date.parse(String(savedAt)),
   };
 }
 

@@ -8,6 +8,7 @@ import { createBatchItem } from '../documents/batch-item.ts';
 import { useDocuments } from '../documents/documents.ts';
 import { useActiveReview } from '../hosting/active-review.ts';
 import { useOrgExemptions } from '../job/org-exemptions.ts';
+import { useProjectEdits } from './audit/project-edits.ts';
 import { useEntityPanel } from './entity-panel.ts';
 import { useMappingSync } from './mapping-sync.ts';
 import { useNumbering } from './numbering.ts';
@@ -54,6 +55,15 @@ test.each([
   ['renamed', ({ updateToken }) => updateToken(ZHANG, '甲方', 1)],
   ['reset', ({ resetToken }) => resetToken(ZHANG, 1)],
   ['merged', ({ merge }) => merge([ZHANG, LI], '当事人')],
+  [
+    'no longer split',
+    async () => {
+      const split = { originalKey: ZHANG, splitToken: '【甲】', label: '', fileNames: [] };
+      const undone = useProjectEdits().confirmUnsplit(split);
+      useConfirmStore().confirm();
+      await undone;
+    },
+  ],
 ] satisfies [string, (panel: ReturnType<typeof useEntityPanel>) => Promise<void>][])(
   'an entity that is %s is work that would be missed',
   async (_, work) => {

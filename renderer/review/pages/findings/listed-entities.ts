@@ -5,10 +5,11 @@ import { getEffectiveEntityText } from '#renderer/review/model/entities/ocr-corr
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { bottomOf } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { isUserAddedEntity } from '#shared/workspace/finding-origin.ts';
 import { overlapsSmallerArea } from '../geometry/rects.ts';
-import { boxesOnPages, isUnlocated } from './page-entity.ts';
+import { boxesOnPages, isUnlocated, pagesOfEntity } from './page-entity.ts';
 import { openUnlocatedEntities } from './unlocated-entities.ts';
 
 interface Facts {
@@ -62,6 +63,26 @@ export function visibleReviewEntities(masked: readonly ReviewEntity[]): readonly
     }
   }
   return merged.size > 0 ? masked.filter((entity) => !merged.has(entity)) : masked;
+}
+
+function beginsBehind(other: ReviewEntity, entity: ReviewEntity): boolean {
+  const [[box], [own]] = [boxesOf(other), boxesOf(entity)];
+  const middle = own.y + own.height / 2;
+  return !!box && (box.y > middle || (bottomOf(box) > middle && box.x > own.x));
+}
+
+/** Those of detection stay in the order of the text. The user's own, which came last, go to where they lie among them. */
+export function inPlaceOnPages(listed: readonly ReviewEntity[]): readonly ReviewEntity[] {
+  const isOwn = (entity: ReviewEntity) => factsOf(entity).isUsersOwn && boxesOf(entity).length > 0;
+  if (!listed.some(isOwn)) return listed;
+  return [...groupBy(listed, (entity) => pagesOfEntity(entity)[0]).values()].flatMap((members) => {
+    const placed = members.filter((entity) => !isOwn(entity));
+    for (const entity of members.filter(isOwn)) {
+      const at = placed.findIndex((other) => beginsBehind(other, entity));
+      placed.splice(at < 0 ? placed.length : at, 0, entity);
+    }
+    return placed;
+  });
 }
 
 /** With the unlisted copies in their places, which would otherwise turn up as soon as the listed one is gone. */

@@ -4,6 +4,7 @@ import type { OcrSearchHit } from '#bridge/contract/image-review.ts';
 import { useConfirmStore } from '#renderer/shell/confirm-store.ts';
 import type { RegionAmountCandidate } from '#shared/pdf/region-amount-candidate.ts';
 import { type BackEnd, startPage } from '#tests/helpers/workbench-page.ts';
+import { inPlaceOnPages } from '../findings/listed-entities.ts';
 import { pageEntitiesFrom } from '../findings/page-entity.ts';
 import type { DrawnBox, MetricsByPage, PageSurfaceHandle } from '../surface-contract.ts';
 import { usePageReview } from '../use-page-review.ts';
@@ -106,6 +107,26 @@ test('a drawn box in which nothing can be read masks its place without a text', 
   await tools.corrections.submitScope('occurrence');
   expect(findings.masked.value).toMatchObject([
     { text: '手动遮盖区域001', type: 'other', meta: { bbox: { width: 100 }, manualRegionOnly: true } },
+  ]);
+});
+
+test('by key, the findings of a page come in the order of the text, and what was added where it lies', () => {
+  const found = (text: string, at: ReturnType<typeof box>) => ({ ...finding(text, at), meta: { bbox: at } });
+  const entities = pageEntitiesFrom([
+    found('左上', box(1, 100)),
+    found('左下', box(1, 300)),
+    found('右上', { ...box(1, 100), x: 400 }),
+    finding('补录二', { ...box(1, 302), x: 20 }),
+    finding('补录一', box(1, 200)),
+    found('次页', box(2, 100)),
+  ]);
+  expect(inPlaceOnPages(entities).map(({ text }) => text)).toEqual([
+    '左上',
+    '补录一',
+    '补录二',
+    '左下',
+    '右上',
+    '次页',
   ]);
 });
 

@@ -3,6 +3,7 @@ import { computed, nextTick, shallowRef, watch } from 'vue';
 import { entityPageNumber } from '#renderer/review/model/entities/pages/unlocated.ts';
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { type SelectionSource, useReviewSelection } from '#renderer/review/model/units/review-selection.ts';
+import { inPlaceOnPages } from '../findings/listed-entities.ts';
 import type { PageFindings } from './findings.ts';
 import type { PageMasking } from './masking.ts';
 import type { PagePane } from './pane.ts';
@@ -21,9 +22,10 @@ export function usePageNavigation(findings: PageFindings, pane: PagePane, maskin
     pane.warning.value = `该处未能在第 ${pageNumber} 页定位，导出时无法遮盖，请框选补录或删除该项`;
   }
 
+  const inPlace = computed(() => inPlaceOnPages(findings.listed.value));
   const selection = useReviewSelection({
-    entities: findings.listed,
-    visibleEntities: findings.listed,
+    entities: inPlace,
+    visibleEntities: inPlace,
     revealEntity: show,
   });
   const selectedIds = computed((): ReadonlySet<string> => {

@@ -36,8 +36,8 @@ interface SelectionPopup {
   x: number;
   y: number;
   spot: Spot;
-  /** The browser's own selection shows the stretch. */
-  isSelected?: boolean;
+  /** What the browser's own selection says, as long as that shows the stretch. */
+  selected?: string;
   /** The text whose uncovered places the user is being led through. */
   missed?: TypedText;
 }
@@ -60,7 +60,7 @@ export function useSelectionAdd(
 
   function open(
     span: TextSpan,
-    place: Pick<SelectionPopup, 'x' | 'y' | 'isSelected'>,
+    place: Pick<SelectionPopup, 'x' | 'y' | 'selected'>,
     missed?: TypedText,
   ): void {
     const spot = spotAt(findings.document.value, span);
@@ -74,7 +74,7 @@ export function useSelectionAdd(
     popup.value = null;
     if (!selected?.rangeCount || selected.toString().trim().length < SHORTEST_SELECTION) return;
     const span = pane.surface.value?.offsetsOfRange(selected.getRangeAt(0));
-    if (span) open(span, { x: clientX, y: clientY + MENU_GAP, isSelected: true });
+    if (span) open(span, { x: clientX, y: clientY + MENU_GAP, selected: selected.toString() });
     else toast.error('所选文字无法映射到原文，请缩小选择范围后重试');
   }
 
@@ -173,11 +173,20 @@ export function useSelectionAdd(
     (isReady) => isReady && pendingCandidate && showProjectMissedCandidate(pendingCandidate),
   );
 
+  // The marks of new findings are drawn anew, and the browser then selects something else.
+  watch(findings.masked, async () => {
+    await nextTick();
+    const browsers = window.getSelection();
+    if (popup.value?.selected === undefined || browsers?.toString() === popup.value.selected) return;
+    browsers?.removeAllRanges();
+    popup.value = { ...popup.value, selected: undefined };
+  });
+
   return {
     popup,
     popupType,
     candidate: computed(() =>
-      popup.value && !popup.value.isSelected ? entitySpanOf(popup.value.spot) : null,
+      popup.value && popup.value.selected === undefined ? entitySpanOf(popup.value.spot) : null,
     ),
     cancelSelection,
     handleDocumentMouseUp,

@@ -20,6 +20,7 @@ import { kindOf } from '#renderer/workbench/kinds/document-kinds.ts';
 import { getItemEntities } from '#renderer/workbench/kinds/item-facts.ts';
 import { useMappingSync } from '../mapping-sync.ts';
 import { useProjectNotice } from '../project-notice.ts';
+import { useTokenEdits } from '../token-edits.ts';
 import { additionsOf, isReviewed, type ReviewedItem, reviewedItems, wantedTextOf } from './document-edits.ts';
 import {
   applyProjectCorrection,
@@ -66,6 +67,7 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
   const session = useSession();
   const project = useProjectModeStore();
   const mapping = useMappingSync();
+  const tokenEdits = useTokenEdits();
   const notice = useProjectNotice();
   const confirm = useConfirmStore();
   const toast = useToastStore();
@@ -192,6 +194,7 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
     });
     if (answer !== true) return;
     project.mergeBack(originalKey, splitToken);
+    tokenEdits.noteChange([originalKey]);
     await mapping.rebuildUnifiedMapping();
   }
 
