@@ -138,6 +138,7 @@ test('labels, signatures and definitions vouch for names that the model leaves',
     ['联系人', '同上'],
     ['飞马', '指', '深圳飞马科技有限公司'],
     ['李', '四', '王五'],
+    ['李', '少', '恒', '张', '三', '女'],
   ];
   const withoutModel = await detect(rows);
   expect(summary(withoutModel)).toEqual([
@@ -147,6 +148,8 @@ test('labels, signatures and definitions vouch for names that the model leaves',
     'org_name 深圳飞马科技有限公司 glossary_full_org',
     'name_cn 李四 signature_fragment_reconstruction',
     'name_cn 王五 signature_fragment_reconstruction',
+    'name_cn 李少恒 signature_fragment_reconstruction',
+    'name_cn 张三 signature_fragment_reconstruction',
   ]);
   expect(withoutModel[2]).toMatchObject({
     confidence: 0.99,

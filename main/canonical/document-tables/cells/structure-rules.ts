@@ -53,6 +53,8 @@ function emitFinancialAmounts(table: NumericTable, findings: TableFindings): voi
 const SINGLE_CHARACTER = /^[\u4e00-\u9fa5]$/;
 const SHORT_FRAGMENT = /^[\u4e00-\u9fa5]{1,2}$/;
 const FRAGMENT = /^[\u4e00-\u9fa5·]{1,4}$/;
+/** What the next column says of somebody: 张 | 三 | 男 */
+const OF_PERSON = /^[男女汉]$/;
 const FEWEST_SINGLE_CHARACTERS = 2;
 const LEAST_FRAGMENT_SHARE = 0.7;
 
@@ -89,14 +91,17 @@ function isSignatureRow(texts: readonly string[]): boolean {
 }
 
 function nameAt(texts: readonly string[], position: number): { name?: string; width: number } {
-  const [first = '', second = '', third = ''] = texts.slice(position, position + 3);
+  const [first = '', second = '', third = '', fourth = ''] = texts.slice(position, position + 4);
   if (isSignatureName(first)) return { name: first, width: 1 };
   if (second === '·' && SHORT_FRAGMENT.test(first) && SHORT_FRAGMENT.test(third)) {
     return { name: `${first}·${third}`, width: 3 };
   }
-  if (SINGLE_CHARACTER.test(first) && SINGLE_CHARACTER.test(second))
-    return { name: first + second, width: 2 };
-  return { width: 1 };
+  if (!SINGLE_CHARACTER.test(first) || !SINGLE_CHARACTER.test(second)) return { width: 1 };
+  const name = first + second;
+  const isLonger = SINGLE_CHARACTER.test(third) && !OF_PERSON.test(third) && isSignatureName(name + third);
+  // 李 | 少 | 恒 is one, but 张 | 三 | 李 | 四 are two.
+  const beginsNext = SINGLE_CHARACTER.test(fourth) && isSignatureName(third + fourth);
+  return isLonger && !beginsNext ? { name: name + third, width: 3 } : { name, width: 2 };
 }
 
 // ---- fields ----

@@ -27,6 +27,30 @@ test('cells are numbered by table, row and grid column; nested tables have recor
   ]);
 });
 
+test('rows and cells of a form stand in its content controls', () => {
+  const cell = (text: string) => `<w:tc>${paragraph(text)}</w:tc>`;
+  const control = (content: string) => `<w:sdt><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+  const rows = [
+    `<w:tr>${cell('姓名')}${control(cell('张三'))}</w:tr>`,
+    control(`<w:tr>${cell('月薪')}<w:customXml w:element="a">${cell('9800')}</w:customXml></w:tr>`),
+  ];
+  expect(textsOf([`<w:tbl>${rows.join('')}</w:tbl>`])).toEqual([
+    '0/0/0 姓名',
+    '0/0/1 张三',
+    '0/1/0 月薪',
+    '0/1/1 9800',
+  ]);
+});
+
+test('the second part of a table that was cut in two has the header of the first, and a form below it none', () => {
+  const list = table(['户主', '余额'], ['张三', '3500']);
+  const body = [list, '', table(['李四', '4200']), '', table(['姓名', '王五']), '说明', table(['赵六', '1'])];
+  const labels = extractDocxTableCells(makeDocx({ body })).flatMap(({ text, inheritedColumnLabel }) =>
+    inheritedColumnLabel ? `${inheritedColumnLabel} ${text}` : [],
+  );
+  expect(labels).toEqual(['户主 李四', '余额 4200']);
+});
+
 test('a cell reads in document order, whatever surrounds its pieces', () => {
   const linked = paragraph('邮箱', hyperlink('mailto:a@b.cn', 'a@b.cn'), '，电话见下');
   expect(textsOf([table([[linked]])])).toEqual(['0/0/0 邮箱a@b.cn，电话见下']);

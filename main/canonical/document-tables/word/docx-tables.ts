@@ -59,9 +59,24 @@ export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): T
   const body = root.name === 'w:document' ? childNamed(root, 'w:body') : undefined;
   if (!body) return [];
   const contexts = readTableContexts(body);
-  return collectDocxTables(body).flatMap((table, tableId) =>
-    readTableCells(table, tableId, contexts.get(table)),
-  );
+  const headers = new Map<XmlElement | undefined, readonly TableCell[]>();
+  return collectDocxTables(body).flatMap((table, tableId) => {
+    const context = contexts.get(table);
+    const cells = readTableCells(table, tableId, context);
+    const first = cells.filter(({ rowIndex }) => rowIndex === 0);
+    const goesOn = gridOf(table) === gridOf(context?.above) && !first.some(({ text }) => isListedLabel(text));
+    const header = (goesOn && headers.get(context?.above)) || first;
+    headers.set(table, header);
+    if (header === first) return cells;
+    const labels = new Map(header.map(({ colIndex, text }) => [colIndex, text]));
+    return cells.map((cell) => ({ ...cell, inheritedColumnLabel: labels.get(cell.colIndex) }));
+  });
+}
+
+/** The widths of its columns, which a table keeps when it is cut in two. */
+function gridOf(table: XmlElement | undefined): string | undefined {
+  const columns = childNamed(table, 'w:tblGrid')?.children.filter(isElement);
+  return columns?.map(({ attributes }) => attributes['w:w']).join();
 }
 
 /**
@@ -88,6 +103,8 @@ function collectDocxTables(element: XmlElement, found: XmlElement[] = []): XmlEl
 interface TableContext {
   before: string;
   unitOutside?: string;
+  /** The table that ends right before this one. */
+  above?: XmlElement;
 }
 
 /** What stands around each table. A paragraph counts for what follows it in the same element, at any depth. */
@@ -96,10 +113,12 @@ function readTableContexts(body: XmlElement): Map<XmlElement, TableContext> {
   const visit = (element: XmlElement, before: readonly string[]) => {
     let paragraphs = before;
     let above: TableContext | undefined;
+    let last: XmlElement | undefined;
     for (const child of element.children) {
       if (!isElement(child)) continue;
       if (child.name === TABLE) {
-        above = { before: paragraphs.join('\n').slice(-CONTEXT_LENGTH) };
+        above = { before: paragraphs.join('\n').slice(-CONTEXT_LENGTH), above: above && last };
+        last = child;
         contexts.set(child, above);
       }
       visit(child, paragraphs);
@@ -190,6 +209,17 @@ function readDocxCellSpan(cell: XmlElement): CellSpan {
   };
 }
 
+/** What the fields of a form stand in, also whole rows and cells. */
+const CONTROLS: ReadonlySet<string> = new Set(['w:sdt', 'w:sdtContent', 'w:customXml']);
+
+/** The children with a name, also those within content controls. */
+function childrenNamed({ children }: XmlElement, name: string): XmlElement[] {
+  return children.filter(isElement).flatMap((child) => {
+    if (child.name === name) return child;
+    return CONTROLS.has(child.name) ? childrenNamed(child, name) : [];
+  });
+}
+
 interface OpenMerge {
   text: string;
   /** Known in the first column of the merge only. */
@@ -203,11 +233,9 @@ function readTableCells(
 ): TableCell[] {
   const cells: TableCell[] = [];
   const openMerges = new Map<number, OpenMerge>();
-  const rows = table.children.filter(isElement).filter(({ name }) => name === 'w:tr');
-  for (const [rowIndex, row] of rows.entries()) {
+  for (const [rowIndex, row] of childrenNamed(table, 'w:tr').entries()) {
     let colIndex = 0;
-    for (const element of row.children) {
-      if (!isElement(element) || element.name !== CELL) continue;
+    for (const element of childrenNamed(row, CELL)) {
       const { colSpan, merge } = readDocxCellSpan(element);
       const opened = merge === 'continuation' ? openMerges.get(colIndex) : undefined;
       const text = merge === 'continuation' ? (opened?.text ?? '') : flattenDocxCellText(element);
