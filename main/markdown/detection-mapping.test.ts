@@ -48,6 +48,17 @@ describe('detectMarkdownTableEntities', () => {
       expect(parsed.scanText.slice(position.start, position.end)).toBe(original);
     }
   });
+
+  it.each([
+    ['姓名', '李少恒', 'name_cn'],
+    ['联系电话', '13800138000', 'mobile'],
+  ])('finds every cell of the %s in boxes', async (label, value, type) => {
+    const parsed = parse(`| ${[label, ...value].join(' | ')} |\n|${'--|'.repeat(value.length + 1)}`);
+    const matches = partMatchesAtCells(parsed, await detectMarkdownTableEntities(parsed, newNameSearch()));
+    expect(matches.map((match) => [match.type, match.original])).toEqual(
+      [...value].map((character) => [type, character]),
+    );
+  });
 });
 
 it('takes no word for a name where the header says that there are none', () => {

@@ -4,6 +4,7 @@ import { sha256 } from '#main/base/sha256.ts';
 import { detectTableCellEntities } from '#main/canonical/document-tables/cells/cell-entities.ts';
 import { findTextSpanNear } from '#main/canonical/document-tables/cells/cell-match-location.ts';
 import { unitBetween } from '#main/canonical/document-tables/numbers/amount-values.ts';
+import { findBoxedNumbers } from '#main/canonical/document-tables/numbers/boxed-numbers.ts';
 import {
   dropAmountsInsideExclusions,
   excludedValues,
@@ -14,6 +15,9 @@ import type { NameSearch } from '#main/engine/name-search.ts';
 import { placedCoarsely } from '#main/entities/matches/coarse-place.ts';
 import { partOfMatch } from '#main/entities/matches/part-of-match.ts';
 import { createSpanCover } from '#main/entities/matches/span-cover.ts';
+import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
+import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { CODE_LIKE_ENTITY_TYPES } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type {
   MarkdownRegion,
@@ -78,10 +82,18 @@ export async function detectMarkdownTableEntities(
   });
   const places = placesOf(parsed);
   const cursors = new Map<string, number>();
-  return findings.map((finding) =>
-    placeInCell(finding, places.get(tableCellKey(finding.meta))!, parsed.scanText, cursors),
-  );
+  const placed = findings.map((finding) => {
+    const { meta } = finding;
+    const cell = places.get(tableCellKey(meta))!;
+    // 张 | 三 goes over two.
+    const last = places.get(tableCellKey({ ...meta, colIndex: meta.fragmentColumns?.at(-1) })) ?? cell;
+    return placeInCell(finding, { ...cell, scanEnd: last.scanEnd }, parsed.scanText, cursors);
+  });
+  return [...placed, ...findBoxedNumbers(parsed.scanText, spansOf(places))];
 }
+
+const spansOf = (places: ReadonlyMap<string, MarkdownTableCell>): TextSpan[] =>
+  Array.from(places.values(), ({ scanStart, scanEnd }) => ({ start: scanStart, end: scanEnd }));
 
 /** Without what the text search takes a cell for against its header, and without numbers made of two cells. */
 export function withoutExcludedCells(parsed: MarkdownDocument, matches: PIIMatch[]): PIIMatch[] {
@@ -90,8 +102,8 @@ export function withoutExcludedCells(parsed: MarkdownDocument, matches: PIIMatch
     const place = places.get(tableCellKey(cell));
     return place && { start: place.scanStart, end: place.scanEnd };
   });
-  const spans = Array.from(places.values(), ({ scanStart, scanEnd }) => ({ start: scanStart, end: scanEnd }));
-  return dropAmountsInsideExclusions(partNumbersAtCells(matches, spans, parsed.scanText), exclusions);
+  const numbers = partNumbersAtCells(matches, spansOf(places), parsed.scanText);
+  return dropAmountsInsideExclusions(numbers, exclusions);
 }
 
 function placeInCell(
@@ -200,8 +212,9 @@ export function partMatchesAtCells(
     const isFieldName = ({ original, position }: PIIMatch) =>
       FIELD_NAME.test(original) &&
       regions.some(({ nodeType, scanStart }) => nodeType === 'yamlKey' && scanStart === position.start);
+    const wanted = isInBoxes(match, scanText) ? /\S/ : undefined;
     if (borders.length > 0)
-      parts.push(...partsOf(match, scanText, borders).filter((part) => !isFieldName(part)));
+      parts.push(...partsOf(match, scanText, borders, wanted).filter((part) => !isFieldName(part)));
     else if (changes.length === 0) kept.push(match);
     else
       parts.push(
@@ -217,6 +230,15 @@ export function partMatchesAtCells(
   const taken = createSpanCover(scanText.length);
   for (const match of kept) if (hasSpan(match)) taken.add(match.position);
   return [...kept, ...parts.filter(({ position }) => !taken.touches(position))];
+}
+
+/** 张 | 三, or a number with a digit in each cell */
+function isInBoxes({ type, position }: PIIMatch, text: string): boolean {
+  const written = text.slice(position.start, position.end);
+  if (!/^\S(?:\s+\S)+$/u.test(written)) return false;
+  return type === 'name_cn'
+    ? isPlausibleShortName(withoutSpace(written))
+    : CODE_LIKE_ENTITY_TYPES.has(normalizeEntityType(type));
 }
 
 function partsOf(match: PIIMatch, text: string, borders: readonly number[], wanted?: RegExp): PIIMatch[] {

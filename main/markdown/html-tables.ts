@@ -25,6 +25,8 @@ interface HtmlSource {
   sourceStart: number;
   /** For reviews of old: <p>a</p><p>b</p> is ab. */
   joinsBlocks: boolean;
+  /** And so are the cells of a table within a cell. */
+  joinsCells: boolean;
 }
 
 /** Columns that a cell of an earlier row reaches down into. */
@@ -69,18 +71,21 @@ const BLOCKS = new Set([
   'blockquote',
   'pre',
 ]);
+const CELLS = new Set(['td', 'th', 'caption']);
 const SECTIONS: Partial<Record<string, Section>> = { thead: 'head', tbody: 'body', tfoot: 'foot' };
 
-/** Reads one piece of raw HTML; nothing when it shows none that can be read. */
+/**
+ * Reads one piece of raw HTML; nothing when it shows none that can be read. `shown` has blanks for what is no part of it.
+ */
 export function readHtmlBlock(
   html: string,
   sourceStart: number,
   firstTableNumber: number,
-  { joinsBlocks = false, tablesOnly = false } = {},
+  { joinsBlocks = false, joinsCells = false, tablesOnly = false, shown = html } = {},
 ): HtmlBlock | undefined {
-  if (!/<table/i.test(html) && (tablesOnly || !HAS_TEXT.test(html))) return undefined;
-  const source = { html, sourceStart, joinsBlocks };
-  const fragment = parseFragment(html, { sourceCodeLocationInfo: true });
+  if (!/<table/i.test(html) && (tablesOnly || !HAS_TEXT.test(shown))) return undefined;
+  const source = { html, sourceStart, joinsBlocks, joinsCells };
+  const fragment = parseFragment(shown, { sourceCodeLocationInfo: true });
   const elements = collectTables(fragment);
   const ranges = elements.map((element) => rangeOf(element, sourceStart));
   if (!ranges.every((range) => range !== undefined)) return undefined;
@@ -227,7 +232,7 @@ function readParts(
       return range ? [{ text: wholeText('\n', range, false) }] : [];
     }
     const parts = readParts(node, source, leavesOut);
-    if (!BLOCKS.has(node.tagName)) return parts;
+    if (!BLOCKS.has(node.tagName) && (source.joinsCells || !CELLS.has(node.tagName))) return parts;
     const { startTag, endTag } = node.sourceCodeLocation ?? {};
     return [...jointAt(startTag, sourceStart), ...parts, ...jointAt(endTag, sourceStart)];
   });

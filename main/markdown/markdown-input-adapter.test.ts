@@ -99,7 +99,7 @@ describe('sidecar', () => {
     ).toEqual([
       ['甲', 0, 0, 1, true],
       ['乙&丙', 0, 1, 1000, true],
-      ['丁\n戊己', 1, 1, 1, false],
+      ['丁\n戊\n己', 1, 1, 1, false],
     ]);
     expect(html).toMatchObject({ tableId: 0, rowCount: 2, colCount: 1001 });
     expect(gfm).toMatchObject({ tableId: 1, format: 'gfm', rowCount: 1, cells: [{ section: 'head' }] });
@@ -164,6 +164,7 @@ it.each([
     '<table><tr><td><p>13812345678</p><p>13912345678</p></td><td><div>甲</div>乙</td></tr></table>',
     '13812345678\n13912345678\n甲\n乙',
   ],
+  ['> <p>电话138001\n> 38000，a > b\n> > 甲&amp;乙</p>\n\n丙', '电话138001\n38000，a > b\n> 甲&乙\n丙'],
 ])('keeps the numbers of %s apart', (source, text) => {
   const { scanText, sidecar } = parse(source);
   expect(scanText).toBe(text);
@@ -185,6 +186,9 @@ describe('parseForScanHash', () => {
       const text = `title\n会谈\nupdated\n${body}`;
       expect(adapter.parseForScanHash('a.md', note, sha256(text)).scanText).toBe(text);
     }
+    const quoted = Buffer.from('> <p>张\n> 三<table><tr><td>李四<table><td>王五</table></table>');
+    const nested = '张\n> 三\n李四王五';
+    expect(adapter.parseForScanHash('a.md', quoted, sha256(nested)).scanText).toBe(nested);
     const runOn = Buffer.from('见 https://a.cn/b查询，由张三签署');
     const asBefore = adapter.parse('a.md', runOn, { longAddresses: true }).scanText;
     expect(asBefore).toContain('\nhttps://a.cn/b查询，由张三签署');

@@ -101,6 +101,7 @@ export class MarkdownInputAdapter {
     if (!expectedHash || current.sidecar.scanTextSha256 === expectedHash) return current;
     const options: CollectOptions = {};
     for (const option of [
+      'legacyNesting',
       'longAddresses',
       'shownOnly',
       'legacyHtml',

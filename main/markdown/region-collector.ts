@@ -52,6 +52,8 @@ export interface CollectedMarkdown {
 
 /** Reviews of old were made on texts in which these left nothing, so that a number ran into the next one. */
 export interface CollectOptions {
+  /** Within HTML, the cells of a table in a cell. The marks of a quote stood in its text. */
+  legacyNesting?: boolean;
   /** Bare addresses, which ran on to the next blank. */
   longAddresses?: boolean;
   legacyHardBreaks?: boolean;
@@ -106,6 +108,8 @@ const SEPARATING_TAG =
 /** Between two texts of one block of HTML, all other tags part lines. */
 const INLINE_TAGS =
   /<\/?(?:a|abbr|b|big|cite|code|del|em|font|i|ins|kbd|label|mark|q|s|small|span|strike|strong|sub|sup|time|tt|u|var)(?![a-z0-9-])[^>]*>|<!--[\s\S]*?-->/gi;
+/** More than blanks and the marks of a quote. */
+const HAS_MARKUP = /[^\s>]/;
 /** "==甲==": many editors draw it as a highlight, but to the parser it is text, and to the name model no name. */
 const HIGHLIGHT_MARK = /(?<![=a-z0-9])==(?!=)|(?<!=)==(?![=a-z0-9])/gi;
 /** Blocks that hold texts and no other blocks. */
@@ -380,11 +384,14 @@ function visitHtml(walk: Walk, value: string, range: SourceRange, place: Place, 
     } else addLooseTag(walk, value, range, place, line);
     return;
   }
-  const { legacyJoints, legacyHtml } = walk.options;
+  const { legacyJoints, legacyHtml, legacyNesting } = walk.options;
   const isInText = INLINE_BLOCK.test(place.block);
-  const block = readHtmlBlock(walk.source.slice(range.start, range.end), range.start, walk.tables.length, {
+  const html = walk.source.slice(range.start, range.end);
+  const block = readHtmlBlock(html, range.start, walk.tables.length, {
     joinsBlocks: legacyJoints,
+    joinsCells: legacyNesting,
     tablesOnly: legacyHtml || isInText,
+    shown: legacyNesting ? html : withoutQuoteMarks(html, value),
   });
   if (!block) {
     addLooseTag(walk, value, range, place, line);
@@ -416,7 +423,7 @@ function visitHtml(walk: Walk, value: string, range: SourceRange, place: Place, 
       end: block.tables[tableCount]?.sourceStart ?? range.end,
     };
     const own = { ...place, block: `html:${container.start}` };
-    if (run && walk.source.slice(gap.start, gap.end).replace(INLINE_TAGS, '').trim()) {
+    if (run && HAS_MARKUP.test(walk.source.slice(gap.start, gap.end).replace(INLINE_TAGS, ''))) {
       addRegion(walk, own, {
         text: wholeText('\n', gap, false),
         kind: kindOf(place),
@@ -428,6 +435,16 @@ function visitHtml(walk: Walk, value: string, range: SourceRange, place: Place, 
     run = container;
   }
   addHtmlBlocker(walk, { start: cursor, end: range.end }, line);
+}
+
+/** The lines of the value begin behind the marks, in whose place blanks keep its offsets. */
+function withoutQuoteMarks(html: string, value: string): string {
+  const own = value.split('\n');
+  const lines = html.split('\n').map((line, index) => {
+    const margin = Math.max(0, line.length - (own[index] ?? line).length);
+    return line.slice(0, margin).replaceAll('>', ' ') + line.slice(margin);
+  });
+  return lines.join('\n');
 }
 
 function addLooseTag(walk: Walk, value: string, range: SourceRange, place: Place, line: number): void {
@@ -445,6 +462,6 @@ function addTableTexts(walk: Walk, place: Place, block: string, texts: readonly 
 }
 
 function addHtmlBlocker(walk: Walk, { start, end }: SourceRange, line: number): void {
-  if (!walk.source.slice(start, end).trim()) return;
+  if (!HAS_MARKUP.test(walk.source.slice(start, end))) return;
   walk.blockers.push({ kind: 'html', nodeType: 'html', sourceStart: start, sourceEnd: end, line });
 }

@@ -1,5 +1,6 @@
 import { appendCrashLog, crashLogCode } from '#main/base/crash-log.ts';
 import { detectTableCellEntities } from '#main/canonical/document-tables/cells/cell-entities.ts';
+import { findBoxedNumbers } from '#main/canonical/document-tables/numbers/boxed-numbers.ts';
 import { detectDocxNonAmountNumericCells } from '#main/canonical/document-tables/word/amount-exclusions.ts';
 import { placeCells } from '#main/canonical/document-tables/word/cell-places.ts';
 import type { TableCell } from '#main/canonical/document-tables/word/docx-tables.ts';
@@ -51,7 +52,7 @@ import {
   scanDocxMediaImages,
 } from './pictures.ts';
 import { marksOfFaces, marksOfQrCodes, type VisualMarks } from './visual-marks.ts';
-import { findBoxedNumbers, findWrappedValues } from './wrapped-values.ts';
+import { findWrappedValues } from './wrapped-values.ts';
 
 /** What the Word road needs of the task. */
 export interface DocxEngine extends TextChainHost {

@@ -5,7 +5,6 @@ import { detectAmounts } from '#main/engine/amounts/contract-amounts.ts';
 import { findLabelledPeople } from '#main/engine/names/stated/labelled-people.ts';
 import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { detectStructuredPiiMatches } from '#main/entities/formatting-scan.ts';
-import { hasIdCheckDigit, isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 
 interface Reading {
@@ -39,45 +38,6 @@ function findNumbers(text: string): PIIMatch[] {
   const numbers = detectStructuredPiiMatches(text);
   const numbersAt = overlapFinder(numbers, ({ position }) => position);
   return [...numbers, ...detectAmounts(text).filter(({ position }) => numbersAt(position).length === 0)];
-}
-
-const BOXED = /^[\dXx０-９]$/;
-const FEWEST_BOXES = 7;
-/** 身份证号, 联系电话, 账户: beside any other word, figures in a row of cells are figures. */
-const NUMBER_LABEL = /[号码话机证账帐户][:：]?$/;
-const LABEL_LENGTH = 20;
-
-/** Needs no label: its form and its check digit tell. */
-const isIdentity = (number: string): boolean => isIdNumberLayout(number) && hasIdCheckDigit(number);
-
-/** Forms have a box for each digit: every cell of a row holds one. */
-export function findBoxedNumbers(body: string, cells: readonly TextSpan[]): PIIMatch[] {
-  const rows: TextSpan[][] = [];
-  let row: TextSpan[] = [];
-  for (const cell of cells) {
-    if (!BOXED.test(body.slice(cell.start, cell.end))) continue;
-    const last = row.at(-1);
-    if (!last || body.slice(last.end, cell.start).trim() !== '' || cell.start < last.end)
-      rows.push((row = []));
-    row.push(cell);
-  }
-  return rows.flatMap((boxes) => {
-    const [{ start: first }] = boxes;
-    const label = body
-      .slice(Math.max(0, first - LABEL_LENGTH), first)
-      .trimEnd()
-      .split('\n')
-      .at(-1)!;
-    const number = boxes.map(({ start, end }) => body.slice(start, end)).join('');
-    if (boxes.length < FEWEST_BOXES || !(NUMBER_LABEL.test(label) || isIdentity(number))) return [];
-    const before = `${label}：`;
-    return detectStructuredPiiMatches(before + number).flatMap((match) => {
-      const [from, to] = [match.position.start, match.position.end].map((at) => at - before.length);
-      if (from < 0) return [];
-      const position = { start: boxes[from].start, end: boxes[to - 1].end };
-      return [{ ...match, original: body.slice(position.start, position.end), position }];
-    });
-  });
 }
 
 const SENTENCE_END = /[\s。！？；，、：!?;,》”]/;
