@@ -35,12 +35,15 @@ export async function detectCsvEncoding(source: SourceBytes, head: Buffer): Prom
   if (marked) return { fault: 'brokenEncoding' };
   const chinese = await likelyChineseEncoding(source.sourceChunks());
   const line = await firstDamagedLine(source.sourceChunks(), chinese);
-  return line ? { fault: 'unknownEncoding', line } : { csvEncoding: chinese, csvBom };
+  if (!line) return { csvEncoding: chinese, csvBom };
+  // Of a damaged file in UTF-8 hardly a line is whole in another encoding.
+  const lineInUtf8 = await firstDamagedLine(source.sourceChunks(), 'utf8');
+  return { fault: 'unknownEncoding', line: Math.max(line, lineInUtf8) };
 }
 
 /**
  * Nearly any bytes decode in either encoding, and names in the wrong one are no names any more. Everyday characters
- * have places of their own in both.
+ * have places of their own in both. Where Big5 has some more of them, GB18030 has Greek, Russian and Japanese letters.
  */
 async function likelyChineseEncoding(chunks: AsyncIterable<Uint8Array>): Promise<'gb18030' | 'big5hkscs'> {
   let simplified = 0;
@@ -53,7 +56,8 @@ async function likelyChineseEncoding(chunks: AsyncIterable<Uint8Array>): Promise
         continue;
       }
       if (lead >= 0xb0 && lead <= 0xf7 && byte >= 0xa1) simplified += 1;
-      if (lead >= 0xa4 && lead <= 0xc6 && byte >= 0x40) traditional += 1;
+      const isLetter = lead <= 0xa9 && byte >= 0xa1;
+      if (lead >= 0xa4 && lead <= 0xc6 && byte >= 0x40 && !isLetter) traditional += 1;
       lead = 0;
     }
   }

@@ -54,6 +54,7 @@ test.each([
   ['a,b;c\nd,e;f', '存在歧义'],
   [Buffer.of(0xef, 0xbb, 0xbf, 0xd5, 0xc5), '编码无效'],
   [Buffer.from([0xd5, 0xc5, 0x0a, 0x61, 0xff, 0xff, 0x0a]), /无法可靠识别.*第 2 行/],
+  [Buffer.concat([Buffer.from('张三丰\n李四\n王'), Buffer.of(0xff, 0x0a)]), /无法可靠识别.*第 3 行/],
 ])('refuses %j', async (text, message) => {
   await expect(open(text)).rejects.toThrow(message);
 });
@@ -63,6 +64,7 @@ test('tells the encodings of Hong Kong and the mainland apart, by a few words', 
     ['big5hkscs', '姓名,電話\n張三,5123 4567'],
     ['gb18030', '姓名,电话\n张三,13800000000'],
     ['gb18030', '喆,镕'],
+    ['gb18030', '王建国,Иван,Στέλιος,やまだ'],
   ] as const) {
     const { book } = await open(iconv.encode(text, encoding));
     expect(book.sheets[0].cells.map(({ text: value }) => value)).toEqual(text.split(/[,\n]/));
