@@ -103,3 +103,23 @@ test.each([
   const entities = [...masked, ...readable].map((text) => ({ id: text, type: 'org_name', text }));
   expect([...orgExemptedEntityIds(entities, `被告：${party}，住所地甲市。`, profile)]).toEqual(readable);
 });
+
+test.each([
+  '甲方：张三    乙方：中国工商银行甲市支行',
+  '原告：张三、中国工商银行甲市支行',
+  '被告一：中国工商银行甲市支行\n被告二：张三',
+  '甲　方 （采购人）：中国工商银行甲市支行',
+  '贷款人：中国工商银行甲市支行',
+  '被告中国工商银行甲市支行，住所地甲市。',
+])('in %j the bank is a party; the court, a workplace and the bank of an account are none', (named) => {
+  const profile = { orgExemption: { judicial: true, government: true, financial: true, institution: true } };
+  const text = `${named}\n第三人：李四，女，甲市人民医院职工。开户行：中国建设银行甲市支行\n此致\n甲市人民法院`;
+  const entities = ['中国工商银行甲市支行', '甲市人民医院', '中国建设银行甲市支行', '甲市人民法院'].map(
+    (name) => ({
+      id: name,
+      type: 'org_name',
+      text: name,
+    }),
+  );
+  expect([...orgExemptedEntityIds(entities, text, profile)]).toEqual(entities.slice(1).map(({ id }) => id));
+});

@@ -9,8 +9,9 @@ import { isRuleSetForceDetectMatch } from '#shared/user-rules/forced-finding.ts'
 import { hasVerdict } from '#shared/workspace/finding-origin.ts';
 import { getEffectiveEntityText } from './entities/ocr-correction.ts';
 import { normalizeEntityText } from './entity-keys.ts';
+import { namedParties } from './named-parties.ts';
 import { bankOf, isOfBank, mayAbbreviate } from './party-short-names.ts';
-import { partyDirectoryOf } from './pseudonyms/parties/party-directory.ts';
+import { type PartyDirectory, partyDirectoryOf } from './pseudonyms/parties/party-directory.ts';
 import { isCertainlyPublic } from './public-bodies.ts';
 import type { IncomingEntity } from './review-entity.ts';
 
@@ -126,8 +127,19 @@ export function exemptedCategoryLabels(
   );
 }
 
-export function partyOrgNames(documentText: string): Set<string> {
-  return new Set([...partyDirectoryOf(documentText).orgs.keys()].map(orgExemptionKey));
+/** Kept as long as the directory of the text. */
+const namesOfDirectory = new WeakMap<PartyDirectory, ReadonlySet<string>>();
+
+export function partyOrgNames(documentText: string): ReadonlySet<string> {
+  const directory = partyDirectoryOf(documentText);
+  const known = namesOfDirectory.get(directory);
+  if (known) return known;
+  const isExemptible = (name: string) => isExemptibleOrgCategory(classifyOrganization(name).category);
+  const names = new Set(
+    [...directory.orgs.keys(), ...namedParties(documentText).filter(isExemptible)].map(orgExemptionKey),
+  );
+  namesOfDirectory.set(directory, names);
+  return names;
 }
 
 /** Also by a short form, a branch or the head office. Other bodies of its kind stay as they are: a bank is no court. */
