@@ -1,5 +1,6 @@
 // The one text normalisation of the contracts. It collapses white space and records where every character
 // that stays came from, so that each offset leads back to the text as the file gave it.
+import { isGenderAt } from '#main/entities/people/gender.ts';
 import type { OffsetMap, OffsetSegment } from '#shared/pdf/source-page.ts';
 
 export interface NormalizedText {
@@ -61,6 +62,7 @@ export const REST_OF_ORGANISATION =
 export function isBetweenWords(text: string, start: number, end: number): boolean {
   let width = 0;
   for (let at = start; at < end; at++) width += WIDTHS[text.charCodeAt(at)] ?? 0;
+  if (isGenderAt(text, end, () => isWord(text, start - 1, -1, width))) return true;
   return (
     width >= WORD_GAP &&
     isWord(text, start - 1, -1, width) &&

@@ -16,6 +16,7 @@ import { isIdentifier, isPartOfOther } from '#main/entities/matches/part-of-othe
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import type { MustRedactOptions } from '#main/entities/must-redact/options.ts';
 import { repairLabeledOrganizationBounds } from '#main/entities/organisations/labelled-org-bounds.ts';
+import { endBeforeGender } from '#main/entities/people/gender.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { cutsLatinWord } from '#main/entities/word-matching.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
@@ -386,13 +387,15 @@ async function readScan(
   );
   return found
     .flatMap((match) => projectFormattingMatch(text, scan, match, context) ?? [])
-    .map((match) => withoutNextLabel(text, match))
+    .map((match) => withoutNextWord(text, match))
     .filter((match) => namesSomething(match.original) && !runsWordsTogether(text, match));
 }
 
-function withoutNextLabel(text: string, match: PIIMatch): PIIMatch {
+/** The scan has no blanks between a value and the next label, or between a name and the gender. */
+function withoutNextWord(text: string, match: PIIMatch): PIIMatch {
   const { start } = match.position;
-  const end = endBeforeLabel(text, match.position);
+  const label = endBeforeLabel(text, match.position);
+  const end = match.type === 'name_cn' ? endBeforeGender(text, { start, end: label }) : label;
   return { ...match, original: text.slice(start, end), position: { start, end } };
 }
 

@@ -139,6 +139,15 @@ test('where only marks differ, the second reading adds names and changes none', 
   expect(originals(await new BaseStrategy().processAsync(text))).toEqual(['红桃六OEM', '李四']);
 });
 
+test('the scan, which has no blanks, tells no gender for a part of the name', async () => {
+  useModel([
+    ['name_cn', '沈洁女'],
+    ['name_cn', '王亚男'],
+  ]);
+  const text = '原告：沈洁 女 41岁，签名：王 亚 男 2024年3月5日';
+  expect(originals(await new BaseStrategy().processAsync(text))).toEqual(['沈洁', '王 亚 男']);
+});
+
 test('a traditional text is read in the characters of rules and model, and answered in its own', async () => {
   const asked = useModel([['name_cn', '郑国权']]);
   const updates: NerProgressUpdate[] = [];

@@ -25,11 +25,6 @@ const NAMED = new RegExp(
 );
 /** 原告：单位，男，汉族 */
 const HAS_GENDER = /^[，,、；;（( ]{1,2}(?:性别[：:]?)?[男女](?![\u4e00-\u9fa5])/;
-/**
- * 原告：王浩      男      41岁 is read as 王浩男 41岁. Only the name model tells him from 王亚男, and its longer name counts.
- * Where no age or birthday follows, the last character is more often a name's.
- */
-export const GENDER_AND_AGE = /^[男女][ \t\u3000]?\d/;
 const NEXT = new RegExp(`(?:${TITLE})?${BLANKS}{0,2}(?<mark>[、，,])${BLANKS}{0,2}`, 'y');
 
 // 绰号“税老幺”、“老蔫儿”, 外号叫大炮的: marks or a verb say what he is called, whatever it is made of
@@ -71,8 +66,7 @@ function* namesAt(text: string, start: number): Iterable<TextSpan> {
     // 被告：李明，农民: behind a comma may stand what he is.
     if (isAfterComma && (isDictionaryWord(name) || !matchSurname(name, 'full'))) return;
     const end = from + name.length;
-    const hasGender = name.length > 2 && GENDER_AND_AGE.test(text.slice(end - 1, end + 2));
-    yield { start: from, end: hasGender ? end - 1 : end };
+    yield { start: from, end };
     NEXT.lastIndex = end;
     const mark = NEXT.exec(text)?.groups?.mark;
     if (!mark) return;

@@ -37,9 +37,6 @@ test('what was found stays, unless it is only a part of the value', () => {
   expect(settle('联系电话：86712345', [['landline', '86712345']])).toEqual(['landline 86712345']);
   expect(settle('地址：中心小学对面二楼', [['org_name', '中心小学']])).toEqual(['address 中心小学对面二楼']);
   expect(settle('地址：551700塔影路468号', [['address', '塔影路468号']])).toEqual(['address 塔影路468号']);
-  // The name model knows the gender behind a name; a rule may have cut 王亚男.
-  const byModel = { ...matchAt('name_cn', '王浩', 3), meta: { source: 'ner_direct' as const } };
-  expect(doAtOnce(settleLabelledValues('姓名：王浩男 41岁', [byModel]))).toEqual([byModel]);
   expect(settle('姓名：王亚男', [['name_cn', '王亚']])).toEqual(['name_cn 王亚男']);
 });
 

@@ -15,7 +15,6 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { isPrintedWord } from '../dropped/words.ts';
 import { ROLES } from '../roles.ts';
-import { GENDER_AND_AGE } from './labelled-people.ts';
 
 const CONFIDENCE = 0.9;
 /** Behind it comes the next value or a remark; 25,224 is one. Of 8号甲、乙双方根据 the next paragraph was read on. */
@@ -108,8 +107,6 @@ function isOutdone(
   const isGuess = isModelMatch(match) && !isSureFinding(match);
   if (found.start === start && found.end >= end) return isGuess && found.end === end;
   const rest = text.slice(start, found.start) + text.slice(found.end, Math.max(end, found.end));
-  const isBesideGender = GENDER_AND_AGE.test(text.slice(found.end, found.end + 3));
-  if (isBesideGender && rest.length === 1 && isModelMatch(match)) return false;
   return (type === 'address' ? /\p{Script=Han}/u : /[\p{L}\p{N}]/u).test(rest);
 }
 
