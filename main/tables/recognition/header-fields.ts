@@ -74,7 +74,7 @@ const FIELD_RULES: readonly [header: RegExp, label?: string][] = [
 /** What ends so and announces a number or an address is never one itself, unlike the 支付宝 or 主叫 of a list. */
 const endsLikeLabel = endingTest(
   words(`
-    号 号码 账户 帐户 卡 代码 编号 电话 手机 座机 固话 传真 热线 联系方式 地址 住址 住所 住所地 坐落 微信 QQ qq 邮箱 电子邮件 网址 官网 网站 车牌
+    号 号码 账户 帐户 卡 代码 编号 电话 手机 座机 固话 传真 热线 联系方式 地址 住址 住所 住所地 坐落 微信 微信ID QQ qq 邮箱 电子邮件 网址 官网 网站 车牌 经营许可证
   `),
 );
 const NUMBERS_AND_PLACES: ReadonlySet<Field | undefined> = new Set<Field>([

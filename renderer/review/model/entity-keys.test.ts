@@ -21,6 +21,8 @@ test.each([
   ['1,234', null],
   ['20万', 'contract_amount'],
   ['贰拾万圆整', 'contract_amount'],
+  ['300万美元', 'contract_amount'],
+  ['200余元', 'contract_amount'],
   ['110101199003071234', 'id_card'],
   ['91110000MA01ABCD2X', 'uscc'],
   ['11101201510123456', 'cert_no'],

@@ -163,9 +163,9 @@ export function hasCurrencyToken(text: string): boolean {
   return CURRENCY_TOKEN.test(text) && !isPersonsName(text);
 }
 
-/** 万元, 元/月, 元/平方米·月, 元/m2/天. Beside 人民币, CNY and RMB stand exchange rates and account numbers, too. */
+/** 万元, 元/月, 人民币元/平方米, 元/平方米·月, 元/m2/天. Beside 人民币, CNY and RMB alone stand exchange rates and account numbers, too. */
 const MONEY_UNIT =
-  /^\(?[十百千万亿萬億]{0,2}(?:[美港欧日韩澳加]?元|英镑)整?(?:[/／每](?:[^\d元]|(?<=m)[23]){1,9})?\)?$/;
+  /^\(?(?:人民币)?[十百千万亿萬億]{0,2}(?:[美港欧日韩澳加]?元|英镑)整?(?:[/／每](?:[^\d元]|(?<=m)[23]){1,9})?\)?$/i;
 export const isMoneyUnit = (compact: string): boolean => MONEY_UNIT.test(compact);
 
 /** The unit that a caption gives for a whole table. */
