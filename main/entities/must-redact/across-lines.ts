@@ -136,7 +136,10 @@ const ACCOUNT_LABEL = /(?:[账帐][号户]|卡号)(?:号码)?[:：为是\s]*$/;
 const CARD = /^62(?:\d{14}|\d{17})$/;
 /** 浙0502民初4187号之一, 浙ICP备19037482号-2A */
 const CLOSED_BY_MARK = new RegExp(`${HAN}.*号(?:之.{1,2}|\\d+[A-Z]?)?$`);
-const LEADS_TO_EMAIL = new RegExp(`(?:${HAN}|[:：<(（])\\s?$`);
+const LEADS_TO_EMAIL = new RegExp(
+  `(?:${HAN}|(?<!(?:姓名|人|名称|公司|单位|name)\\s?)[:：]|[<(（])\\s?$`,
+  'i',
+);
 /** Below https://example.com/a.png the year 2031 begins something else. */
 const FILE_END = /\.(?:png|jpe?g|gif|webp|svg|pdf|docx?|xlsx?|pptx?|zip|html?|aspx?|php|jsp)$/i;
 const KNOWN_TOP_LEVEL =
@@ -214,8 +217,9 @@ function isOneInternetAddress(
   if (type === 'email') {
     if (upper.includes('@')) return !isWhole;
     if (above) return false;
-    // 邮箱：zhang⏎88@example.com; in front of a whole address may stand the last word of an English sentence.
-    return /^[\d_-]/.test(lower) || LEADS_TO_EMAIL.test(text.slice(Math.max(0, start - 2), start));
+    // 邮箱：zhang⏎88@example.com; in front of a whole address may stand the last word of an English sentence, or a name:
+    // 联系人：Anna⏎anna@example.com
+    return /^[\d_-]/.test(lower) || LEADS_TO_EMAIL.test(text.slice(Math.max(0, start - 8), start));
   }
   if (below) return !isWhole && /[\d./_-]/.test(upper);
   // https://example.com/about⏎for details
@@ -248,6 +252,8 @@ function isOneValue(
     .overlapping({ start: joint.end, end: joint.end + 1 })
     .find(({ position }) => position.start === joint.end);
   if (beginsAnew(text, match, joint.end, end)) return false;
+  // 1500⏎185-7765-4305: part of a value that is whole in its own line
+  if ((above && above.position.start < start) || (below && below.position.end > end)) return false;
   if (isInternetAddress(match)) return isOneInternetAddress(text, match, span, joint, above, below);
   // 13301201510123456⏎- 附件一: what the lower line adds is the mark of a list.
   if (/^[\s*+•-]*$/.test(lower)) return false;

@@ -22,11 +22,12 @@ const GAP_OR_DOT = '[ \\t\\u3000\\-－‐-―−.．]';
 /** 问：你的微信号是多少？答： stands between a label and its value in the record of a questioning. */
 export const ANSWER = '[是有多少什么呢]{0,5}[？?]\\s{0,8}[\\u4e00-\\u9fa5]{1,4}[：:]\\s{0,4}是?';
 
-const BIRTH_DATE = '(?:18|19|20)\\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])';
-/** A citizen's identity number, also in its groups: 11010119900307123X, 110101-19900307-123X */
-export const ID_NUMBER = `[1-9]\\d{5}${GAP_OR_DOT}?${BIRTH_DATE}${GAP_OR_DOT}?\\d{3}[\\dXx]`;
+const BIRTH_YEAR = '(?:18|19|20)\\d{2}';
+const BIRTHDAY = '(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\\d|3[01])';
+/** A citizen's identity number, also in its groups: 11010119900307123X, 110101-19900307-123X, 110101 1990 0307 123X */
+export const ID_NUMBER = `[1-9]\\d{5}${GAP_OR_DOT}?${BIRTH_YEAR} ?${BIRTHDAY}${GAP_OR_DOT}?\\d{3}[\\dXx]`;
 
-const ID_NUMBER_LAYOUT = new RegExp(`^[1-9]\\d{5}${BIRTH_DATE}\\d{3}[\\dX]$`);
+const ID_NUMBER_LAYOUT = new RegExp(`^[1-9]\\d{5}${BIRTH_YEAR}${BIRTHDAY}\\d{3}[\\dX]$`);
 const ID_CHECK_CHARACTERS = '10X98765432';
 
 export function isIdNumberLayout(value: string): boolean {
