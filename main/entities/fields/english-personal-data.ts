@@ -40,6 +40,7 @@ const PHONE = new RegExp(
   // Neither the end of 1,200 nor the beginning of a longer number.
   `(?<![A-Za-z0-9_+-])(?<!\\d,(?=\\d{3}(?!\\d)))(${[
     `\\d{3}-\\d{3}-\\d{4}(?=${BLANK}+\\d{3}-)`, // 212-555-0123 212-555-0124
+    `\\+\\d{2}${GAP}\\d(?:${GAP}\\d{2}){4}`, // +33 1 42 68 00 00
     `\\+?\\d{1,3}${GAP}?\\(?\\d{1,4}\\)?${GAP}?\\d{3,4}${GAP}?\\d{3,4}(?:${GAP}?\\d{1,4}(?![\\d-]))?`, // +44 20 7946 0958
     `\\(\\d{3}\\)${BLANK}*\\d{3,4}${GAP}?\\d{4}`, // (212) 555-0123
     `\\d{3}${GAP}\\d{3}${GAP}\\d{4}`, // 212-555-0123
@@ -87,6 +88,9 @@ export function joinsOtherNumbers(written: string): boolean {
 const PHONE_GROUPS =
   /^(?:00[ -]?\d{1,6}[ -]\d|\d{0,3}[ \u00a0\u3000-]?\((?!(?:19|20)\d\d\))|0\d{2,4}[ \u00a0\u3000-]\d{3,4}[ \u00a0\u3000-]?\d{3,4}(?!\d)|1([ -])[2-9]\d\d\1\d{3}\1\d{4}$|85[23][ -]\d{4}[ -]?\d{4}$|886[ -]\d|[1-9]\d{2}-\d{4} ?\d{4}$)/;
 
+/** (212) 555-0123: no other figures are written so. */
+const AMERICAN_PHONE = /^\([2-9]\d\d\) ?[2-9]\d\d-\d{4}$/;
+
 function isPhone(number: string, isLabeled: boolean): boolean {
   const digits = number.replace(/\D/g, '');
   if (digits.length < 7 || digits.length > 15 || /^\d{2}-\d{7,8}$/.test(number)) return false;
@@ -102,7 +106,8 @@ function isPhone(number: string, isLabeled: boolean): boolean {
   const isBare = !/[()\s.-]/.test(number);
   const isAbroad = isLabeled && digits.startsWith('00'); // 008525265889
   if (isBare && !isAbroad && (digits.length === 9 || digits.length >= 12)) return false;
-  return isLabeled || (!isBare && digits.length !== 10 && PHONE_GROUPS.test(number));
+  if (isLabeled || AMERICAN_PHONE.test(number)) return true;
+  return !isBare && digits.length !== 10 && PHONE_GROUPS.test(number);
 }
 
 /** No. 0038271 2023年5月6日, No. 0038271 20230506: the number of a bill and its date */
@@ -135,7 +140,7 @@ function findPhones(text: string): Candidate[] {
 // ---- Passports
 
 const PASSPORT =
-  /\bpassport(?:\s*(?:number|num|no\.?|#|id))?(?:\s*[:#]\s*|\s+)([A-Z]{1,2}\d{6,9}[A-Z]?|\d{8,9})\b/gi; // Passport No: E12345678, E1234567N
+  /\bpassport(?:\s*\(?(?:number|num|no\.?|#|id))?(?:\s*[:#]\s*|\s+(?:is\s+)?)([A-Z]{1,2}\d{6,9}[A-Z]?|\d{8,9})\b/gi; // Passport No: E12345678, E1234567N
 
 function findPassports(text: string): Candidate[] {
   return [...text.matchAll(PASSPORT)].flatMap((match) => {
@@ -158,15 +163,17 @@ const IDENTITY_LABEL = new RegExp(
     'identification number',
     'id no',
     'id number',
+    'social security number',
+    'ssn',
   ]
     .map((label) => label.replace(' ', '\\s+'))
-    .join('|')})\\b(?:\\s*\\b(?:number|num|no)\\b\\.?)?\\.?\\s*(?:[:#]\\s*)?`, // National ID No.:
+    .join('|')})\\b(?:\\s*\\b(?:number|num|no)\\b\\.?)?\\.?\\s*(?:[:#]\\s*|is\\s+)?`, // National ID No.:
   'gi',
 );
 const OTHER_DOCUMENT =
   /(?:contract|agreement|order|invoice|reference|account|document|case|tax|employer)\s+$/i;
 const FIRST_TOKEN = /^[A-Za-z0-9][A-Za-z0-9-]*/;
-const NEXT_TOKEN = /[ \t\r\n]+\d[\d-]*(?![A-Za-z\d-])/y;
+const NEXT_TOKEN = / +\d[\d-]*(?![A-Za-z\d-])/y;
 const MOST_NEXT_TOKENS = 5;
 const LONGEST_IDENTITY = 20;
 

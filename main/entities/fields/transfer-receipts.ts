@@ -11,10 +11,14 @@ const SIGNALS: readonly RegExp[] = [
   /收款方|付款方|转账对方|对方微信号/,
 ];
 
+const RECEIPT_WORD =
+  /申请|收款|付款|转账|微信|支付|时间|明细|记录|场景|说明|状态|金额|方式|类型|单号|时段|具体|交易/;
 const HAN_NAME = '[\\u4e00-\\u9fa5·]{2,4}';
 const LABEL_PAIR = new RegExp(
   '(?<label>付款方|收款方|申请方|申请人|转账对方)(?:姓名)?(?:微信号)?(?<id>[A-Za-z0-9_*-]{5,20})(?:姓名)?' +
-    `(?<name>${HAN_NAME})(?=收款方|付款方|申请方|转账对方|交易|元|说明|状态|时间|$)`, // 付款方微信号zhang_san张三收款方
+    // 张三 alone of 张三交易时间
+    `(?<name>(?:(?!${RECEIPT_WORD.source})[\\u4e00-\\u9fa5·]){2,4})` +
+    '(?=收款方|付款方|申请方|转账对方|交易|元|说明|状态|时间|$)', // 付款方微信号zhang_san张三收款方
   'g',
 );
 const TIME_AND_NAME = new RegExp(
@@ -23,8 +27,6 @@ const TIME_AND_NAME = new RegExp(
 );
 const STANDALONE_ID = /__[A-Za-z0-9_-]{3,18}__|[a-z][a-z*]{4,18}[a-z]{1,2}/g; // __zhang__, zha***san
 
-const RECEIPT_WORD =
-  /申请|收款|付款|转账|微信|支付|时间|明细|记录|场景|说明|状态|金额|方式|类型|单号|时段|具体|交易/;
 const VOUCHER_WORD =
   /证明|对方|信息|修改|涂改|参考|账户|订单|余额|附言|备注|流水|编号|收货|发货|买家|卖家|发票|理由|分类|成功|到账|提现|退款|扣款|取现|冲正|结息|手续费|银联|转出|送达/;
 const LETTER_OR_DIGIT = /[A-Za-z0-9]/;
@@ -39,7 +41,7 @@ type Add = (type: string, original: string, start: number, confidence: number, m
 function findLabelPairs(text: string, add: Add): void {
   for (const match of text.matchAll(LABEL_PAIR)) {
     const { label = '', id = '', name = '' } = match.groups ?? {};
-    if (RECEIPT_WORD.test(name) || /^\d+$/.test(id) || !LETTER_OR_DIGIT.test(id)) continue;
+    if (/^\d+$/.test(id) || !LETTER_OR_DIGIT.test(id)) continue;
     const source = 'transfer_receipt_wechat_name_pair';
     const idStart = match.index + match[0].indexOf(id);
     const nameStart = match.index + match[0].length - name.length;
