@@ -52,11 +52,12 @@ export function pictureCellFinder(
   { width, height }: Size,
   scale: number,
   texts: readonly Rect[],
+  firstTableId?: number,
 ): CellFinder {
   const { found, sheet } = findFlatLines(greys, { width, height }, scale);
   const level = withoutStrokes(found.level, sheet ? texts.map(sheet.toFlat) : texts, scale);
   const { lines, tilt } = levelLines({ ...found, level }, { width, height }, scale);
   const tables = tablesOfLines(lines, { width: width / scale, height: height / scale });
-  const cellOf = ruledCellFinder(tables, tilt);
+  const cellOf = ruledCellFinder(tables, tilt, firstTableId);
   return sheet ? cellsElsewhere(cellOf, sheet.toFlat, sheet.fromFlat) : cellOf;
 }

@@ -23,7 +23,7 @@ async function hintsOf(drawing: string) {
   const pdf = await makePdf(({ document: { context }, page }) => {
     const form = context.stream(drawing, {
       Subtype: 'Form',
-      BBox: [-9, -9, 300, 300],
+      BBox: [-99, -499, 500, 300],
       Matrix: [1, 0, 0, 1, 100, 0],
     });
     const name = page.node.newXObject('Table', context.register(form));
@@ -34,9 +34,13 @@ async function hintsOf(drawing: string) {
   );
 }
 
+// A double border, of which the outer one reaches beyond what counts as a cell, and a heading of its own.
+const framed = `-90 -490 580 780 re S -50 -400 500 650 re S -50 100 m 450 100 l S ${stroked}`;
+
 test.each([
   ['strokes', stroked],
   ['thin bars', filled],
+  ['strokes within frames', framed],
 ])('a grid of %s gives its cells', async (_name, drawing) => {
   const hints = await hintsOf(drawing);
   expect(hints).toHaveLength(8);

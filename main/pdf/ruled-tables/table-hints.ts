@@ -17,6 +17,8 @@ const EDGE_TOLERANCE = 1.75;
 const MIN_COMMON_EDGE = 2;
 const MIN_CELLS = 4;
 const MIN_BOUNDARIES = 3;
+/** One within the other: the page may have a double border, and a chapter one of its own. */
+const MAX_FRAMES = 4;
 const CELL_SLACK = 1.5;
 const MIN_WIDTH_COVERAGE = 0.8;
 const MIN_HEIGHT_COVERAGE = 0.55;
@@ -32,18 +34,46 @@ export async function readRuledTables(page: PdfPage, { OPS }: Pick<PdfLibrary, '
   );
 }
 
-export function tablesOfLines(lines: readonly RuleLine[], pageSize: Size): Rect[][] {
+/** Also those within a frame that is no table itself, such as a border around the page. */
+export function tablesOfLines(lines: readonly RuleLine[], pageSize: Size, framesLeft = MAX_FRAMES): Rect[][] {
+  const cells = findGridCells(lines);
   // Each cell has a corner of its own in the grid, so there are no duplicates to remove.
-  return connectedGroups(findGridCells(lines).filter((cell) => fitsPage(cell, pageSize)));
+  const groups = connectedGroups(cells.filter((cell) => fitsPage(cell, pageSize)));
+  if (framesLeft === 0) return groups;
+  const inTables = new Set(groups.filter(isTable).flat());
+  const linesBeside = overlapFinder(lines, heightOfLine);
+  const within = cells.flatMap((frame) => {
+    if (inTables.has(frame)) return [];
+    const inner = linesBeside(heightOf(frame)).filter((line) => isWithin(line, frame));
+    return tablesOfLines(inner, pageSize, framesLeft - 1);
+  });
+  return [...groups, ...within];
 }
 
-function describeRuledTables(tables: readonly Rect[][]): VectorTableHint[] {
+/** A frame or a row of boxes is none. */
+export function isTable(cells: Rect[]): boolean {
+  const { xs, ys } = withBoundaries(cells);
+  return cells.length >= MIN_CELLS && Math.min(xs.length, ys.length) >= MIN_BOUNDARIES;
+}
+
+/** The sides of the frame are not within it. */
+function isWithin({ horizontal, fixed, start, end }: RuleLine, frame: Rect): boolean {
+  const across = [frame.x, rightOf(frame)];
+  const down = [frame.y, bottomOf(frame)];
+  const [[near, far], [first, last]] = horizontal ? [down, across] : [across, down];
+  return (
+    fixed > near + EDGE_TOLERANCE &&
+    fixed < far - EDGE_TOLERANCE &&
+    start >= first - EDGE_TOLERANCE &&
+    end <= last + EDGE_TOLERANCE
+  );
+}
+
+function describeRuledTables(tables: readonly Rect[][], firstTableId = 0): VectorTableHint[] {
   return tables
+    .filter(isTable)
     .map(withBoundaries)
-    .filter(
-      ({ cells, xs, ys }) => cells.length >= MIN_CELLS && Math.min(xs.length, ys.length) >= MIN_BOUNDARIES,
-    )
-    .flatMap(describeTable);
+    .flatMap((table, index) => describeTable(table, firstTableId + index));
 }
 
 export async function extractVectorTableHints(
@@ -93,6 +123,10 @@ function connectedGroups(cells: readonly Rect[]): Rect[][] {
 /** With what may lie between two cells that touch, or a cell and its text. */
 function heightOf(box: Rect): TextSpan {
   return { start: box.y - EDGE_TOLERANCE, end: bottomOf(box) + EDGE_TOLERANCE };
+}
+
+function heightOfLine({ horizontal, fixed, start, end }: RuleLine): TextSpan {
+  return horizontal ? { start: fixed, end: fixed + EDGE_TOLERANCE } : { start, end };
 }
 
 function withBoundaries(cells: Rect[]) {
@@ -151,8 +185,9 @@ export function pickVectorTableCell(
 export function ruledCellFinder(
   tables: readonly Rect[][],
   tilt: Tilt = { slope: 0, centre: [0, 0] },
+  firstTableId = 0,
 ): (block: Rect) => VectorTableHint | undefined {
-  const hints = describeRuledTables(tables);
+  const hints = describeRuledTables(tables, firstTableId);
   const back = { ...tilt, slope: -tilt.slope };
   const onPage = new Map(hints.map((hint) => [hint, { ...hint, bbox: levelled(hint.bbox, back) }]));
   const hintsBeside = overlapFinder(hints, ({ bbox }) => heightOf(bbox));

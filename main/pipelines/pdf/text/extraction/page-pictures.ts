@@ -11,7 +11,7 @@ import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
 import { withoutFalseTables } from '#main/ocr/pages/text-in-cells.ts';
 import { isTooSmallToRead } from '#main/pdf/render/page-images.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
-import type { PdfPageImage } from '#main/pdf/render/render-protocol.ts';
+import type { AnalyzedPdfPage, PdfPageImage } from '#main/pdf/render/render-protocol.ts';
 import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
@@ -153,17 +153,20 @@ export class PagePictures {
    * @param upright The page and the lines read in it, turned clockwise by `rotation`.
    */
   async findCells(
-    { structure, lines }: { structure: PdfPageStructure; lines: readonly PdfOcrLine[] },
+    { structure, lines }: { structure: AnalyzedPdfPage; lines: readonly PdfOcrLine[] },
     rotation: number,
   ): Promise<CellFinder | undefined> {
     const image = this.#lastImage;
     if (image?.pageNumber !== structure.pageNumber || !areUpright(lines)) return undefined;
     if (rotation === 0 && !mayShowTable(structure, lines)) return undefined;
+    // A plan of a building has no other lines than those that the file draws.
+    if (structure.ruledTables.length > 0 && !structure.imagePlan?.detectedImageCount) return undefined;
     const { buffer, width, height } = await buildOcrPageForManualRotation(image, rotation);
     const scale = width / structure.width;
     const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
     const texts = lines.map(({ bbox }) => bbox);
-    return withoutFalseTables(lines, pictureCellFinder(greys, { width, height }, scale, texts));
+    const firstTableId = structure.ruledTables.length;
+    return withoutFalseTables(lines, pictureCellFinder(greys, { width, height }, scale, texts, firstTableId));
   }
 
   /** In the picture. */

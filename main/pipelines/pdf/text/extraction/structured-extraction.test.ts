@@ -16,7 +16,7 @@ import { canonicalLocator } from '#main/entities/user-rules/canonical-rule-locat
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import { codedError } from '#shared/errors.ts';
-import { cornersOf } from '#shared/geometry/box-math.ts';
+import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { locatePdfSourceSpan } from '#shared/pdf/span-location.ts';
 import {
@@ -26,6 +26,7 @@ import {
   makePdf,
   type PdfTools,
 } from '#tests/helpers/documents/pdf-fixtures.ts';
+import { photographForm } from '#tests/helpers/documents/ruled-form.ts';
 import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import type { RegionRecognizer } from './page-pictures.ts';
 import { extractStructuredPdf } from './structured-extraction.ts';
@@ -75,6 +76,7 @@ async function extract(
   options: PdfOptions = {},
   image = {},
   search = async (_pageNumber: number) => {},
+  ruledTables: Rect[][] = [],
 ) {
   const bytes = await makePdf(...pages);
   const structures = await analysePages(bytes);
@@ -82,7 +84,7 @@ async function extract(
     if (method === 'open') return pages.length;
     if (method === 'checkGlyphs') return { inDoubt: [] };
     return method === 'analyze'
-      ? { ...structures[pageNumber - 1], ruledTables: [] }
+      ? { ...structures[pageNumber - 1], ruledTables }
       : { pageNumber, buffer: png, ...IMAGE, ...image };
   };
   return extractStructuredPdf(
@@ -148,6 +150,29 @@ test('numbers that recognition has run together are read apart', async () => {
   const bbox = { x: 100, y: 200, width: 294, height: 20 };
   recognize.mockResolvedValue({ lines: [{ text, bbox, charBoxes }], isFallback: false });
   expect((await extract([scan])).pageTexts[0].text).toBe('450103198805061237 18977102836');
+});
+
+test('a page with a drawn table has its pictures read cell by cell, too', async () => {
+  const form = await photographForm();
+  const lines = form.texts.map(({ text, bbox, charBoxes }) => ({
+    ...{ text, bbox: boundsOfPoints(bbox), charBoxes },
+  }));
+  recognize.mockResolvedValue({ lines, isFallback: false });
+  const buffer = await sharp(png)
+    .composite([{ input: form.png, left: 0, top: 0 }])
+    .png()
+    .toBuffer();
+  const drawn = [0, 1, 2, 3].map((at) => ({
+    x: 50 + 90 * (at % 2),
+    y: 600 + 20 * (at >> 1),
+    width: 90,
+    height: 20,
+  }));
+  const { pageTexts } = await extract([scan], {}, { buffer }, undefined, [drawn]);
+  expect(pageTexts[0].text).toContain('13862745698 13973856709 13584967810');
+  const tableIds = pageTexts[0].textBlocks.map(({ vectorTableCell }) => vectorTableCell?.tableId);
+  // The drawn one has the first number.
+  expect([...new Set(tableIds)]).toEqual([1]);
 });
 
 test('neither an invisible layer nor a fallback engine answers for another page', async () => {

@@ -5,16 +5,19 @@ import { getResourcesPath } from '#main/base/paths.ts';
 import { runNormalizationDualRunShadow } from '#main/canonical/normalization-dual-run.ts';
 import { assemblePdfPageLayoutAware } from '#main/canonical/pdf/page-assembly.ts';
 import { mergeOcrLinesIntoPdfPage, type PdfOcrLine } from '#main/canonical/pdf/source-pages.ts';
+import type { CellFinder } from '#main/canonical/pdf/table-cells.ts';
 import { taskMetrics } from '#main/engine/diagnostic-counters.ts';
 import { resourceGateReason } from '#main/ocr/runner/result-checks.ts';
 import { chooseTargetPages } from '#main/pdf/library/pdf-document.ts';
 import { oneAhead } from '#main/pdf/render/page-images.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
-import { ruledCellFinder } from '#main/pdf/ruled-tables/table-hints.ts';
+import type { AnalyzedPdfPage } from '#main/pdf/render/render-protocol.ts';
+import { isTable, ruledCellFinder } from '#main/pdf/ruled-tables/table-hints.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { environment } from '#platform/environment.ts';
 import { codedError, messageOf } from '#shared/errors.ts';
-import { bottomOf } from '#shared/geometry/box-math.ts';
+import { bottomOf, boundingBoxOfBoxes, intersectionArea } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { ReadPicture } from '#shared/ocr-page.ts';
 import type { TextPdfImageOcrPlan } from '#shared/pdf/image-ocr-plan.ts';
 import { PDF_SOURCE_PIPELINE_VERSION } from '#shared/pdf/page-geometry.ts';
@@ -175,11 +178,10 @@ async function extractPages(
       const rotation = manualRotation || ownTurn;
       const page = await timed(stats, 'fusionMs', async () => {
         const upright = ownTurn === 0 ? { structure, lines } : turnUpright(structure, lines, ownTurn);
-        const { ruledTables } = upright.structure;
         const fused = mergeOcrLinesIntoPdfPage(
           upright.structure,
           upright.lines,
-          ruledTables.length > 0 ? ruledCellFinder(ruledTables) : await pictures.findCells(upright, rotation),
+          cellsOfPage(upright.structure, upright.lines, await pictures.findCells(upright, rotation)),
           fusedPages.at(-1),
         );
         fusedPages.push(fused);
@@ -214,6 +216,22 @@ async function extractPages(
     textOnlyPages,
     repeatingPages,
   };
+}
+
+/** The picture of a page shows the lines that the file draws, too, but less exactly. */
+function cellsOfPage(
+  { ruledTables }: AnalyzedPdfPage,
+  lines: readonly PdfOcrLine[],
+  inPictures?: CellFinder,
+): CellFinder | undefined {
+  if (ruledTables.length === 0) return inPictures;
+  const inDrawn = ruledCellFinder(ruledTables);
+  if (!inPictures) return inDrawn;
+  const drawn = ruledTables.filter(isTable).map(boundingBoxOfBoxes);
+  const read = lines.map(({ bbox }) => bbox);
+  const isIn = (places: readonly Rect[], block: Rect) =>
+    places.some((place) => intersectionArea(place, block) > 0);
+  return (block) => (isIn(drawn, block) || !isIn(read, block) ? inDrawn(block) : inPictures(block));
 }
 
 /** Where that fails, the whole page is read, which tells why. */
