@@ -11,7 +11,9 @@ import { reportAgainst } from './report.ts';
 
 const PAGES = 10;
 const SCALE = 150 / 72;
-const SIDE = { large: 6900, ofPage: 1100 };
+/** A photo of a good camera, and a scan at 300 dpi. */
+const LARGE_SIDES = [6900, 2900];
+const SIDE_OF_PAGE = 1100;
 const PARAGRAPH =
   '原告张三与被告北京某某科技有限公司买卖合同纠纷一案，本院于2023年5月12日立案后，依法适用普通程序，公开开庭进行了审理。';
 
@@ -62,10 +64,13 @@ await reportAgainst(
   () => renderSecure(text, []),
   () => drawOnce(text),
 );
-const [large, ofPage] = [await photoPage(SIDE.large), await photoPage(SIDE.ofPage)];
-await reportAgainst(
-  `PDF export of a page with a photo of ${SIDE.large} × ${SIDE.large} pixels against one of ${SIDE.ofPage} × ${SIDE.ofPage}`,
-  { rounds: 7, aim: 2 },
-  () => renderSecure(large, []),
-  () => renderSecure(ofPage, []),
-);
+const ofPage = await photoPage(SIDE_OF_PAGE);
+for (const side of LARGE_SIDES) {
+  const large = await photoPage(side);
+  await reportAgainst(
+    `PDF export of a page with a photo of ${side} × ${side} pixels against one of ${SIDE_OF_PAGE} × ${SIDE_OF_PAGE}`,
+    { rounds: 7, aim: 2 },
+    () => renderSecure(large, []),
+    () => renderSecure(ofPage, []),
+  );
+}

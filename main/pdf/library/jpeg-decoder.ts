@@ -4,8 +4,15 @@ import type { Sharp } from 'sharp';
 import { imageLibrary } from '#main/base/pictures/image-library.ts';
 import type { Size } from '#shared/geometry/boxes.ts';
 
-/** More than a scanned page or the photo of a telephone has: those are read from the library's own picture, as ever. */
+/** More than a scanned page or the photo of a telephone has. */
 export const LARGE_PIXELS = 16_000_000;
+
+let leastPixels = 2_000_000;
+
+/** For a process whose pages are read: recognition sees scans and photos in the library's own picture, as ever. */
+export function keepLibraryPictures(): void {
+  leastPixels = LARGE_PIXELS;
+}
 
 /** The library's own decoder shows more of a damaged picture, and leaves colours as they are. */
 export const openJpeg = (file: Uint8Array): Sharp =>
@@ -35,7 +42,7 @@ export class JpegDecoder {
 
   async decode(): Promise<{ image: JpegFile }> {
     const { width, height, channels } = await openJpeg(this.#file).metadata();
-    if (channels !== 3 || width * height < LARGE_PIXELS) throw new Error('Left to the library.');
+    if (channels !== 3 || width * height < leastPixels) throw new Error('Left to the library.');
     // Reads it to its end, in an eighth of its size.
     await openJpeg(this.#file)
       .resize(Math.ceil(width / 8))

@@ -131,9 +131,8 @@ export function standInForLargePictures(document: PdfDocument): void {
   const { resolve } = stores;
   stores.resolve = function (id, decoded) {
     const picture = decoded as StoredPicture | null;
-    const isPicture = picture?.kind && (picture.data || picture.jpeg);
-    if (isPicture && picture.width * picture.height >= LARGE_PIXELS)
-      picture.bitmap = new LargePicture(picture);
+    const isLarge = picture?.data && picture.width * picture.height >= LARGE_PIXELS;
+    if (picture?.kind && (picture.jpeg || isLarge)) picture.bitmap = new LargePicture(picture);
     resolve.call(this, id, decoded);
   };
 }

@@ -7,6 +7,7 @@ import type { PageReadingHints } from '#shared/pdf/read-page-structure.ts';
 import { GlyphCheck, type GlyphReading, type GlyphReport } from '../glyphs/glyph-check.ts';
 import { analyzePdfPage } from '../library/analyze-page.ts';
 import { drawPdfPage } from '../library/draw-page.ts';
+import { keepLibraryPictures } from '../library/jpeg-decoder.ts';
 import { openPdfDocument } from '../library/pdf-document.ts';
 import {
   getPdfDecoderFolder,
@@ -164,6 +165,7 @@ class RenderedDocument {
 export function startPdfRenderWorker(parent: RenderParent | undefined): void {
   if (!parent) throw new Error('PDF renderer requires a parent process');
   Object.assign(globalThis, { DecompressionStream: PromptInflate });
+  keepLibraryPictures();
   let opened: RenderedDocument | undefined;
 
   const serve = async (request: PdfRenderRequest): Promise<unknown> => {
