@@ -406,6 +406,21 @@ describe('exporting pages and pictures', () => {
     expect(await applyDocument(page, { ...request, matches: [guessed] }, state, roads)).toMatchObject({
       error: 'PDF 第 1 页遮盖范围无法定位，请重新校准后再导出。',
     });
+    const noPlaces = [
+      { bbox: { ...box(1), width: 0 } },
+      { bboxes: [box(1), { ...box(1), pageNumber: 0 }] },
+      { bbox: box(1), ocrImageWidth: 0 },
+    ];
+    for (const meta of noPlaces) {
+      const matches = [...onPages, match(TEXT, '李四', '李*', meta)];
+      expect(await applyDocument(page, { ...request, matches }, state, roads)).toMatchObject({
+        errorCode: 'PDF_MASK_GEOMETRY_REQUIRED',
+      });
+    }
+    const besidePage = match(TEXT, '李四', '李*', { bbox: { ...box(1), x: 9000 } });
+    expect(await applyDocument(page, { ...request, matches: [besidePage] }, state, roads)).toMatchObject({
+      success: true,
+    });
     const unlocated = match(TEXT, '李四', '李*', { anchorStatus: 'missing' });
     expect(await applyDocument(page, { ...request, matches: [unlocated] }, state, roads)).toMatchObject({
       errorCode: 'UNLOCATED_ENTITIES_BLOCK_EXPORT',

@@ -41,6 +41,10 @@ it.each<[PIIMatchMeta, number]>([
   expect(normalizeMaskBoxes([match({ bbox: BOX, ...meta })], options)).toHaveLength(count);
 });
 
+it('takes the boxes beside an empty list', () => {
+  expect(normalizeMaskBoxes([{ ...match({ bboxes: [] }), bboxes: [BOX] }])).toHaveLength(1);
+});
+
 it('gives each page its own boxes, and the whole pseudonym to the one with the most room', () => {
   const bboxes = [
     { ...BOX, pageNumber: 2 },

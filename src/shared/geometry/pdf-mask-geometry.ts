@@ -4,7 +4,7 @@ import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import type { PIIMatch, PIIMatchMeta } from '../entities/pii-match.ts';
 import { areaOf, boundsOfPoints, cornersOf, holdsCentre, isValidRect, scaleRect } from './box-math.ts';
 import type { PageBox, Rect, Size } from './boxes.ts';
-import { matchBoxes, PDF_PAGE_TOP_ORIGIN, pdfMaskGeometryError } from './mask-geometry.ts';
+import { isPageNumber, matchBoxes, PDF_PAGE_TOP_ORIGIN, pdfMaskGeometryError } from './mask-geometry.ts';
 import { shortPseudonymsOf } from './short-pseudonyms.ts';
 
 /** Boxes that review moved and that name no space are measured from a point beside the page's corner. */
@@ -14,6 +14,7 @@ export const TEXT_WIDTH_SHARE = 0.9;
 /** Height to width: two characters one below the other are beyond it, a face is not. */
 const UPRIGHT_LINE = 1.6;
 const DEFAULT_BOX_REASON = '回退默认框';
+const ANY_PAGE: PageMetrics = { width: 1, height: 1, transform: [1, 0, 0, 1, 0, 0] };
 
 /** The viewport of a page at scale 1. */
 export interface PageMetrics extends Size {
@@ -89,21 +90,34 @@ export function hasUnverifiedLocation({ meta }: PIIMatch): boolean {
   return meta.anchorStatus === 'approximate' && !!meta.anchorReason?.includes(DEFAULT_BOX_REASON);
 }
 
+/** One without an area or a page, or from a picture of unknown size: it can't be painted anywhere. */
+export function hasUnmeasuredBox(match: PIIMatch): boolean {
+  return givenBoxesOf(match).some(
+    (box) => !isPlaced(box) || !isValidRect(inPageTopSpace(box, match.meta ?? {}, ANY_PAGE)),
+  );
+}
+
 /** For an export that nobody has reviewed: what has no certain box isn't painted, and would leave readable. */
 export function assertMasksPlaced(matches: readonly PIIMatch[]): void {
-  const open = matches.find((match) => hasUnverifiedLocation(match) || placedBoxesOf(match).length === 0);
+  const open = matches.find(
+    (match) => hasUnverifiedLocation(match) || hasUnmeasuredBox(match) || givenBoxesOf(match).length === 0,
+  );
   if (open) throw pdfMaskGeometryError(open.pageNumber ?? open.meta?.pageNumber);
 }
 
-function placedBoxesOf(match: PIIMatch, pageCount = Number.POSITIVE_INFINITY): MaskBox[] {
+function givenBoxesOf(match: PIIMatch): MaskBox[] {
   const { meta } = match;
-  const boxes = { bbox: meta?.bbox ?? match.bbox, bboxes: meta?.bboxes ?? match.bboxes };
-  return matchBoxes({ ...match, meta: boxes }).flatMap((box) => {
-    const pageNumber = Number(box?.pageNumber ?? match.pageNumber ?? meta?.pageNumber);
-    const isOnPage = Number.isInteger(pageNumber) && pageNumber >= 1 && pageNumber <= pageCount;
-    return isValidRect(box) && isOnPage ? [{ ...box, pageNumber }] : [];
-  });
+  const bboxes = meta?.bboxes?.length ? meta.bboxes : match.bboxes;
+  return matchBoxes({ ...match, meta: { bbox: meta?.bbox ?? match.bbox, bboxes } }).map((box) => ({
+    ...box,
+    pageNumber: Number(box?.pageNumber ?? match.pageNumber ?? meta?.pageNumber),
+  }));
 }
+
+const isPlaced = (box: MaskBox): boolean => isValidRect(box) && isPageNumber(box.pageNumber);
+
+const placedBoxesOf = (match: PIIMatch, pageCount = Number.POSITIVE_INFINITY): MaskBox[] =>
+  givenBoxesOf(match).filter((box) => isPlaced(box) && box.pageNumber <= pageCount);
 
 export function convertedBox<Box extends PageBox>(
   box: Box,

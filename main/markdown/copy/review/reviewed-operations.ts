@@ -110,8 +110,13 @@ function operationOf(match: ReviewedMatch, index: number, sourceText: string): R
 
 function originalOf(match: PIIMatch): string {
   const restored = trimmedTextOf(metaOf(match).restoreOriginal);
-  if (restored && !ONLY_STARS.test(restored)) return restored;
-  return trimmedTextOf(match.original) || trimmedTextOf(match.text);
+  return restored && !ONLY_STARS.test(restored) ? restored : markedTextOf(match);
+}
+
+/** A finding may hold its mask in place of its original. */
+export function markedTextOf({ original, text }: PIIMatch): string {
+  const [own, shown] = [trimmedTextOf(original), trimmedTextOf(text)];
+  return own && !(shown && ONLY_STARS.test(own)) ? own : shown;
 }
 
 function numberFrom(value: unknown): number | undefined {
@@ -148,7 +153,7 @@ function isValidRect(value: unknown): value is Rect {
 function boxesOf({ bbox, bboxes, meta }: PIIMatch): PageBox[] {
   const own = meta?.regionAmountSourceBbox ?? (meta?.imagePath && meta.imageBbox);
   // Those that are painted. Beside several boxes, the single one is only what lies around them.
-  const painted = { bbox: meta?.bbox ?? bbox, bboxes: meta?.bboxes ?? bboxes };
+  const painted = { bbox: meta?.bbox ?? bbox, bboxes: meta?.bboxes?.length ? meta.bboxes : bboxes };
   const given: readonly unknown[] = own ? [own] : matchBoxes({ meta: painted });
   return given.filter(isValidRect).map((box) => ({ ...box }));
 }

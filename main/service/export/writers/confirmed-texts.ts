@@ -2,6 +2,7 @@
 import { doInTurns } from '#main/base/long-work.ts';
 import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
 import { MatchList } from '#main/entities/matches/match-list.ts';
+import { markedTextOf } from '#main/markdown/copy/review/reviewed-operations.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
 import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
@@ -22,12 +23,7 @@ import type { ApplyTask } from './task.ts';
 export function readingsOf(match: PIIMatch): string[] {
   const { restoreOriginal, ocrTextCorrection, recognizedText } = match.meta ?? {};
   const correction = ocrTextCorrection as { recognizedText?: unknown } | undefined;
-  const readings = [
-    match.original || match.text,
-    restoreOriginal,
-    correction?.recognizedText,
-    recognizedText,
-  ];
+  const readings = [markedTextOf(match), restoreOriginal, correction?.recognizedText, recognizedText];
   return [...new Set(readings.map(trimmedTextOf))].filter((text) => text !== '');
 }
 

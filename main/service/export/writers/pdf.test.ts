@@ -87,6 +87,11 @@ test('amounts from framed regions move what is masked and what stays readable', 
   expect(await writtenText(request)).toBe('某付某，覃玉海收某。某由某到场。某盖章，某离场。');
 });
 
+test('a finding whose original is hidden is masked by its text', async () => {
+  const hidden = { ...found('覃玉海', 0), original: '***', text: '覃玉海' };
+  expect(await writtenText({ matches: [hidden] })).toBe(LINES.join('').replaceAll('覃玉海', '某'));
+});
+
 describe('without some of its pages', () => {
   const PAGES = ['甲：覃玉海。', '乙：覃玉海。', '丙：覃玉海。', '丁：覃玉海。'];
   const document = fromPdfOcrPages({

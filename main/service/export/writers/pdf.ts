@@ -18,7 +18,11 @@ import {
   pdfMaskGeometryError,
   withMatchOffsets,
 } from '#shared/geometry/mask-geometry.ts';
-import { groupMasksByPage, hasUnverifiedLocation } from '#shared/geometry/pdf-mask-geometry.ts';
+import {
+  groupMasksByPage,
+  hasUnmeasuredBox,
+  hasUnverifiedLocation,
+} from '#shared/geometry/pdf-mask-geometry.ts';
 import type { CanonicalDocumentSidecar } from '#shared/pdf/canonical-sidecar.ts';
 import { mergePdfRegionEvidence } from '#shared/pdf/region-amount-evidence.ts';
 import { textOf } from '#shared/unknown-values.ts';
@@ -71,10 +75,12 @@ export async function preparePdf(task: ApplyTask): Promise<PreparedOutput> {
   };
 }
 
-/** A box that is only a guess isn't painted, and its text would leave readable without anybody being told. */
+/** What isn't painted, as a box that is only a guess, would leave readable without anybody being told. */
 function assertLocationsVerified(matches: readonly PIIMatch[]): void {
-  const guessed = matches.find((match) => !isRejectedEntity(match) && hasUnverifiedLocation(match));
-  if (guessed) throw pdfMaskGeometryError(matchPageNumbers(guessed)[0]);
+  const open = matches.find(
+    (match) => !isRejectedEntity(match) && (hasUnverifiedLocation(match) || hasUnmeasuredBox(match)),
+  );
+  if (open) throw pdfMaskGeometryError(matchPageNumbers(open)[0]);
 }
 
 export function preparePdfAsDocx(task: ApplyTask, readText: ReadPdfText): Promise<PreparedOutput> {

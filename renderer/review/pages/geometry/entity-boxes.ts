@@ -25,7 +25,7 @@ export function storedBoxesOf(entity: IncomingEntity): readonly PageBox[] {
   const { meta, _splitBboxes } = entity;
   return matchBoxes({
     _splitBboxes,
-    meta: { bbox: meta?.bbox ?? entity.bbox, bboxes: meta?.bboxes ?? entity.bboxes },
+    meta: { bbox: meta?.bbox ?? entity.bbox, bboxes: meta?.bboxes?.length ? meta.bboxes : entity.bboxes },
   });
 }
 
