@@ -87,11 +87,14 @@ describe('searching recognised pages', () => {
   it('finds a text once that runs over two lines, unless they stand far apart', () => {
     const above = line('北京星', 100, 0);
     const below = line('河公司', 0, 15);
-    const [hit, ...more] = searchOcrPages([page(below, above, line('尾', 0, 30))], '星河');
+    const [first, last] = [line('首行', 0, -15), line('尾', 0, 30)];
+    const [hit, ...more] = searchOcrPages([page(below, above, first, last)], '星河');
     expect(more).toEqual([]);
     expect(hit).toMatchObject({
       x: 120,
       matchedLine: '北京星河公司',
+      matchedLineSearchStart: 2,
+      matchedLineSearchEnd: 4,
       bboxes: [
         { x: 120, y: 0, width: 10, height: 10 },
         { x: 0, y: 15, width: 10, height: 10 },

@@ -184,7 +184,9 @@ function findInWindow(window: readonly SearchLine[], needle: string): Hit[] {
     if (touched.length < 2) return [];
     const bboxes = touched.map(({ line, from, to }) => rounded(line.boxAt(from, to)));
     const matchedLine = touched.map(({ line }) => line.raw).join('');
-    return [{ ...bboxes[0], bboxes, matchedLine, matchedLineSearchStart: start, matchedLineSearchEnd: end }];
+    const [{ from }] = touched;
+    const place = { matchedLineSearchStart: from, matchedLineSearchEnd: from + needle.length };
+    return [{ ...bboxes[0], bboxes, matchedLine, ...place }];
   });
 }
 
