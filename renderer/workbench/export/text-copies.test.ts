@@ -181,6 +181,19 @@ describe('one document', () => {
     expect(notices.filter(({ title }) => title.includes('批注'))).toHaveLength(1);
   });
 
+  test('of two versions of a PDF, the result names the one that failed', async () => {
+    const backEnd: BackEnd = {
+      [APPLY]: (request) =>
+        request.outputPath?.endsWith('_遮盖.pdf')
+          ? { success: false, error: '', errorCode: 'ENOSPC' }
+          : written(request),
+    };
+    const { items } = start(['合同.pdf'], backEnd, FINDINGS.slice(0, 1));
+    usePseudonyms(items[0]);
+    await exportSingle(items[0], { redact: true });
+    expect(failureTexts()).toEqual(['仅遮罩脱敏 未完成：输出磁盘空间不足，请释放空间或改存其他磁盘。']);
+  });
+
   test.each([
     [
       '合同.pdf',

@@ -38,6 +38,8 @@ export interface BatchExportFailure {
   fileName: string;
   /** Absent when the document's own format failed. */
   copy?: CopyFormat;
+  /** Which of several in its own format. */
+  version?: string;
   code: string;
   reason: string;
   /** Of a target that could not take the file; no paper names it. */
@@ -116,9 +118,9 @@ export function failureTextOf(
   { items, manualDraftOutcome }: ExportResult,
   failure: BatchExportFailure,
 ): string {
-  const { id, copy, place = '' } = failure;
+  const { id, copy, version, place = '' } = failure;
   const reason = failure.reason + place;
-  if (!copy) return reason;
+  if (!copy) return version ? `${version} 未完成：${reason}` : reason;
   const draft = manualDraftOutcome?.drafts[id];
   if (draft && failure.markdownDraft) return `脱敏 Markdown 未生成；${manualDraftStatusLabel(draft.status)}`;
   const isOwnWritten = items.some((item) => item.id === id);

@@ -89,6 +89,7 @@ export async function writeDocuments(
       total: documents.length,
     };
     progress.beginDocument(route === 'batch' ? position : null);
+    const version = copy ? undefined : versionNameOf(item, plan, confirmed);
     const startedAt = Date.now();
     const lastPath = outcomes.items.at(-1)?.outputPath;
     const existingFolder = target.root ?? (lastPath && folderOf(lastPath));
@@ -149,13 +150,23 @@ export async function writeDocuments(
       } else if (answer.canceled && copy && !progress.cancelRequested)
         outcomes.failedItems.push(declinedRowOf(item, copy));
       else if (answer.canceled) return stop('cancel', index);
-      else outcomes.failedItems.push(refusedRowOf(item, answer, copy, request.outputPath));
+      else outcomes.failedItems.push({ ...refusedRowOf(item, answer, copy, request.outputPath), version });
     } catch (error) {
       if (codeOf(error) === WRITE_UNCONFIRMED) return stop('unconfirmed', index);
-      outcomes.failedItems.push(failedRowOf(item, error, copy));
+      outcomes.failedItems.push({ ...failedRowOf(item, error, copy), version });
     }
   }
   return stop(null, confirmed.length);
+}
+
+/** Pages may leave twice, and one of the two may fail. */
+function versionNameOf(
+  item: BatchItem,
+  { mode }: ConfirmedDocument['plan'],
+  confirmed: readonly ConfirmedDocument[],
+): string | undefined {
+  const versions = confirmed.filter((other) => other.item === item && !other.copy);
+  return versions.length > 1 ? exportModeLabel(mode, true) : undefined;
 }
 
 /** A copy stands in the row of its document, when there is one. */

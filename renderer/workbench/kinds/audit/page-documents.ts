@@ -32,6 +32,7 @@ import { idStamp } from '#renderer/views/document-review/findings/missed-finding
 import { collectExactTextMatches } from '#renderer/views/document-review/findings/text-matches.ts';
 import { SpanIndex } from '#renderer/views/document-review/marks/span-index.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { unreadPagesOf } from '#renderer/workbench/documents/page-reading.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { holdTogether } from '#shared/entities/joint-cover.ts';
@@ -71,7 +72,8 @@ interface PageKind {
   /** The pages that only OCR can read; null where there are none. */
   ocrPages(item: BatchItem, searched: SearchedPages): readonly number[] | null;
   ocrSource: 'pdf_ocr' | 'image_ocr';
-  ocrFailureText(error: Error): string;
+  /** Nothing where none of it could have been found. */
+  ocrFailureText(error: Error, item: BatchItem): string | undefined;
   canCorrect(item: BatchItem, entity: ReviewEntity): boolean;
 }
 
@@ -202,8 +204,10 @@ function pageDocumentAudit(kind: PageKind): PageAudit {
       const source = { fileName: item.file.name, ocrCacheKey, keptOcrPages };
       const answer = await searchOcrPages(source, text, metrics).catch((error: Error) => error);
       throwIfAborted(signal);
-      if (answer instanceof Error) gaps.push(kind.ocrFailureText(answer));
-      else {
+      if (answer instanceof Error) {
+        const failure = kind.ocrFailureText(answer, item);
+        if (failure) gaps.push(failure);
+      } else {
         recognised = answer.places;
         const checked = expected.filter((page) => answer.checkedPageNumbers.includes(page)).length;
         if (checked < expected.length)
@@ -416,6 +420,10 @@ export const IMAGE_AUDIT = pageDocumentAudit({
   readFailure: PICTURE_FAILURE,
   ocrPages: () => [],
   ocrSource: 'image_ocr',
-  ocrFailureText: () => PICTURE_FAILURE,
+  // All lines that were read went along with the question, so a photo may have none.
+  ocrFailureText: (error, { canonicalDocument, pages }) =>
+    codeOf(error) === 'OCR_PAGES_MISSING' && canonicalDocument && unreadPagesOf(pages).length === 0
+      ? undefined
+      : PICTURE_FAILURE,
   canCorrect: () => true,
 });

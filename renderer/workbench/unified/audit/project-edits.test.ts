@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { OcrTextDocument } from '#main/canonical/ocr-canonical-text.ts';
+import { fromImageCanonicalText } from '#main/canonical/sidecar/from-image.ts';
 import { MarkdownInputAdapter } from '#main/markdown/markdown-input-adapter.ts';
 import { useProjectModeStore } from '#renderer/project/pseudonyms/project-mode.ts';
 import { useReviewHistory } from '#renderer/review/screen/review-history.ts';
@@ -86,16 +88,17 @@ const cell = (ref: string, text: string) =>
 /** Each holds the name, and none has it among its findings. */
 function startProject() {
   const page = startPage({
-    'image-review:batch-search': ({ fileName, searchText }) => ({
-      success: true,
-      checkedPageNumbers: [1, 2],
-      results: (RECOGNISED[fileName]?.[searchText] ?? []).map((box) => ({
+    'image-review:batch-search': ({ fileName, searchText }) => {
+      const places = RECOGNISED[fileName];
+      if (!places) return { success: false, error: '', errorCode: 'OCR_PAGES_MISSING' };
+      const results = (places[searchText] ?? []).map((box) => ({
         ...box,
         matchedLine: searchText,
         matchedLineSearchStart: 0,
         matchedLineSearchEnd: searchText.length,
-      })),
-    }),
+      }));
+      return { success: true, checkedPageNumbers: [1, 2], results };
+    },
   });
   const markdownSource = '# 张三丰\n\n被告张三丰。\n';
   const { sidecar, scanText } = new MarkdownInputAdapter().parse('答辩.md', Buffer.from(markdownSource));
@@ -168,6 +171,11 @@ async function answer(title: string, choice: 'confirm' | 'cancel') {
 test('a check finds the places that nothing masks in every kind of document, and adds each of them once', async () => {
   const { items } = startProject();
   const unread = add('未读.docx', 'docx', { detectStatus: 'detecting' });
+  const lost = add('回单.png', 'image', { documentText: '收款' });
+  const canonicalText = OcrTextDocument.fromOCR([{ success: true, texts: [] }], 'a');
+  add('风景.png', 'image', {
+    canonicalDocument: fromImageCanonicalText({ fileName: '风景.png', canonicalText }),
+  });
   const before = await auditEntityAcrossProject(' 张三丰 ', 'name_cn');
   expect(before.fileSummaries.map(({ fileName, missed }) => [fileName, missed])).toEqual([
     ['判决.docx', 2],
@@ -178,6 +186,7 @@ test('a check finds the places that nothing masks in every kind of document, and
   ]);
   expect(before.skippedFiles).toEqual([
     { fileId: unread.id, fileName: '未读.docx', reason: '文件尚未识别完成' },
+    { fileId: lost.id, fileName: '回单.png', reason: '图片OCR缓存搜索失败' },
   ]);
 
   const inPdf = before.uncoveredMatches.filter(({ fileId }) => fileId === items.pdf.id);
