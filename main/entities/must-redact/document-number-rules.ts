@@ -11,8 +11,8 @@ const LATIN = '[A-Za-z0-9]';
 /** Recognition takes one bracket for another: 〔2019】 */
 const YEAR = '[(（〔\\[【]\\d{4}[)）〕\\]】]';
 const SUB_NUMBER = '(?:[-－]\\d+[A-Za-z]?)?';
-/** 学号：____2023110437____: a form has lines to write on. */
-const SEPARATORS = `(?:${ANSWER}|[:：\\s_]*)`;
+/** 学号：____2023110437____: a form has lines to write on. 其证券账号为A123456789: a sentence says it. */
+const SEPARATORS = `(?:${ANSWER}|[:：\\s_]*(?:(?:分别)?[为是][:：\\s_]*)?)`;
 
 // ---- Rules that need nothing but their pattern
 
@@ -31,7 +31,7 @@ const CASE_AND_REALTY_NUMBERS: readonly NumberPattern[] = [
     ruleId: 'cert_no',
     type: 'cert_no',
     confidence: 0.96,
-    pattern: new RegExp(`[${CERTIFICATE_PROVINCES}]${YEAR}${HAN}{2,12}不动产权第\\s*\\d{1,12}\\s*号`, 'g'), // 京（2020）朝阳区不动产权第0012345号
+    pattern: new RegExp(`[${CERTIFICATE_PROVINCES}]${YEAR}${HAN}{1,12}不动产权第\\s*\\d{1,12}\\s*号`, 'g'), // 京（2020）朝阳区不动产权第0012345号
   },
   {
     rule: 'realty_right_number',
@@ -39,7 +39,7 @@ const CASE_AND_REALTY_NUMBERS: readonly NumberPattern[] = [
     type: 'cert_no',
     confidence: 0.96,
     pattern: new RegExp(
-      `[${CERTIFICATE_PROVINCES}]${YEAR}${HAN}{2,12}(?:不动产(?:登记)?证明|土地承包经营权)第\\s*\\d{1,18}\\s*号`,
+      `[${CERTIFICATE_PROVINCES}]${YEAR}${HAN}{1,12}(?:不动产(?:登记)?证明|土地承包经营权)第\\s*\\d{1,18}\\s*号`,
       'g',
     ), // 渝（2018）渝北区不动产证明第000123456号
   },
@@ -304,7 +304,7 @@ export const findPlates: MustRedactRule = (text, findings) => {
 };
 
 const LABELED_SECURITIES_ACCOUNT = new RegExp(
-  `(?<label>${anyOf('资金账户、资金账号、证券账户、证券账号、股东账户、股东账号、股东代码、股东卡号、证券账户号码、客户号、客户号码、账户号、账户号码、交易账号、交易账户')})${SEPARATORS}` +
+  `(?<label>${anyOf('资金账户、资金账号、证券账户、证券账号、股东账户、股东账号、股东代码、股东卡号、证券账户号码、客户号、客户号码、账户号、账户号码、交易账号、交易账户')})${SEPARATORS}[（(]?` +
     '(?<value>[A-Za-z]?[\\d*][\\d*A-Za-z \\u00a0\\u3000－-]{3,38}[\\dA-Za-z*])(?![\\dA-Za-z])' + // 资金账号：1234****5678
     '(?<others>(?:[、/和及][A-Za-z]?\\d{9,10}(?![\\dA-Za-z])){0,8})', // 、0172635408
   'g',
@@ -462,7 +462,7 @@ const LABELED_PATENT_NUMBER: LabeledNumber = {
   type: 'patent_no',
   confidence: 0.9,
   pattern: new RegExp(
-    `(?:${anyOf('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}(?:为${SEPARATORS})?第?` +
+    `(?:${anyOf('专利号、专利证书号、专利申请号、申请号、公开号、授权公告号、公告号')})${SEPARATORS}第?` +
       '(?<value>[A-Za-z]{0,2}\\d{7,14}(?:[.．][\\dXx])?(?:[A-Za-z](?![A-Za-z]))?)', // 申请号：201510123456.7, but not the h of a link behind it
     'g',
   ),
@@ -529,7 +529,7 @@ const RECORD_LABEL = [
   '(?<![保凭公论质举认印查验见求])证号(?=[:：\\s]{1,2}\\d{6,7}(?!\\d))',
 ].join('|');
 const LABELED_CERTIFICATE = new RegExp(
-  `(?:${CERTIFICATE_LABEL}|${RECORD_LABEL})(?:\\s?(?:[A-Z][a-z]+\\s){1,3}No\\.?(?=[:：]))?${SEPARATORS}(?:(?:分别)?[为是]${SEPARATORS})?` +
+  `(?:${CERTIFICATE_LABEL}|${RECORD_LABEL})(?:\\s?(?:[A-Z][a-z]+\\s){1,3}No\\.?(?=[:：]))?${SEPARATORS}` +
     '(?<value>[A-Z]{4} \\d{6} ?\\d(?!\\d)|' + // 柜号TGHU 618294 7, 保单号 Policy No.: 208-4-716
     `(?:[京津沪渝冀豫云辽黑湘皖鲁新苏浙赣鄂桂甘晋蒙陕吉闽贵粤青藏川宁琼]${HAN}{0,4}(?=[A-Z（(]{0,3}\\d|[A-Z][（(]))?` + // 皖建安C（2021）0039517, 京DA0101234
     '[A-Za-z0-9()（）－-]{5,30}' + // 土地证号：110105-2008-123

@@ -202,6 +202,13 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['电话：l39O4827163', 'mobile mobile_misread l39O4827163'],
     ['Tel 0516/83749261', 'landline landline 0516/83749261'],
     ['T 0760.2235.8877', 'landline landline 0760.2235.8877'],
+    [
+      'Tel +86 (10) 8520 0431, +86 (0)755 8654 3210, (86-10) 85200432；电话0755-8654 3211 2023年',
+      'landline landline +86 (10) 8520 0431',
+      'landline landline +86 (0)755 8654 3210',
+      'landline landline (86-10) 85200432',
+      'landline landline 0755-8654 3211',
+    ],
     ['热线4008-371-926', 'hotline_400_800 hotline_400_800 4008-371-926'],
   ],
   'accounts and codes': [
@@ -213,6 +220,12 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['卡6222021234567894', 'bank_card bank_card 6222021234567894'],
     ['编码6222021234567890'],
     ['付4412 0300 2187 5534 096', 'bank_card bank_card 4412 0300 2187 5534 096'],
+    ['税号为440301123456789', 'uscc tax_id_ctx 440301123456789'],
+    [
+      '证券账号为A123456789，电话为87654321',
+      'landline landline_label_local 87654321',
+      'securities_account securities_account A123456789',
+    ],
     ['2019 2020 2021 2022 202 33'],
     ['回单卡账号：6123456', 'bank_card bank_account_short 6123456'],
     ['通帐3册（口座番号0612345）', 'bank_card bank_account_short 0612345'],
@@ -706,6 +719,7 @@ const WRAPPED = [
   '驾驶⟦浙E·7K382⟧号轿车',
   '见⟦（2023）浙0502民初4187号⟧判决',
   '⟦浙（2020）湖州市不动产权第0048213号⟧。',
+  '⟦京（2019）朝不动产权第0012345号⟧。',
   '专利号：⟦ZL201910458213.1⟧。',
   '⟦浙ICP备19037482号-2⟧。',
 ].map((sentence) => sentence.split(/[⟦⟧]/));
