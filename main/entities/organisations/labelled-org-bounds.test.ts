@@ -22,3 +22,9 @@ test('an organisation grows to the value that its label delimits', () => {
   ]);
   expect(text.slice(repaired[0].position.start, repaired[0].position.end)).toBe(repaired[0].original);
 });
+
+test('two parties behind one label stay two', () => {
+  const text = '甲方：青禾科技有限公司和星河银行\n';
+  const found = [organisation(text, '青禾科技有限公司'), organisation(text, '星河银行')];
+  expect(repairLabeledOrganizationBounds(text, found)).toEqual(found);
+});

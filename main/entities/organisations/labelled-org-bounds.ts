@@ -28,6 +28,13 @@ function findLabelledOrganisations(text: string): LabelledValue[] {
   return values;
 }
 
+/** 青禾科技有限公司和海川贸易有限公司: of two parties behind one label each keeps its own name. */
+export function joinsKnownNames({ text, start }: LabelledValue, names: readonly TextSpan[]): boolean {
+  const isInName = (at: number) => names.some((name) => name.start <= at && at < name.end);
+  const beside = text.split('').filter((_, index) => !isInName(start + index));
+  return names.length > 1 && /^(?:[和与及]|以及)$/.test(beside.join('').trim());
+}
+
 /**
  * A detector often reports only the part of a name that it is sure of. Where a label such as 公司名称 says how
  * far the name goes, the organisation found inside it grows to the whole value.
@@ -48,13 +55,15 @@ export function repairLabeledOrganizationBounds(text: string, matches: PIIMatch[
   for (const value of values) {
     while (next < organisations.length && organisations[next].match.position.start < value.start) next += 1;
     let source: (typeof organisations)[number] | undefined;
+    const inside: TextSpan[] = [];
     for (let i = next; i < organisations.length; i += 1) {
       const candidate = organisations[i];
       if (candidate.match.position.start >= value.end) break;
       if (candidate.match.position.end > value.end) continue;
+      inside.push(candidate.match.position);
       if (!source || candidate.rank < source.rank) source = candidate;
     }
-    if (!source) continue;
+    if (!source || joinsKnownNames(value, inside)) continue;
     repaired.push({
       ...source.match,
       original: value.text,

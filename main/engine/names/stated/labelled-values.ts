@@ -9,6 +9,7 @@ import { isWrongInField, typeInField } from '#main/entities/fields/field-values.
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { type LabelledField, labelledFields } from '#main/entities/fields/labelled-fields.ts';
 import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { joinsKnownNames } from '#main/entities/organisations/labelled-org-bounds.ts';
 import { isNobodyBehindLabel } from '#main/entities/people/non-person-name-words.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -149,6 +150,14 @@ export function* settleLabelledValues(
         continue;
       }
       if (NAMES.has(type) && isNoValue(type, original)) continue;
+      if (
+        type === 'org_name' &&
+        joinsKnownNames(
+          { ...span, text: original },
+          found.map(({ position }) => position),
+        )
+      )
+        continue;
       if (!found.every((match) => isOutdone(text, match, type, span, labelled))) continue;
       for (const part of found) dropped.add(part);
       added.push({
