@@ -158,7 +158,8 @@ function besideSureNames(matches: readonly PIIMatch[]): PIIMatch[] {
     const { type, original, position } = match;
     if (type !== 'address' || isSureFinding(match)) return match;
     const name = names.firstOverlapping(position, (span) => contains(position, span));
-    if (!name || original.length !== position.end - position.start) return match;
+    // 第三法庭 审判长：王强 has its place in front of the name.
+    if (!name || name.end === position.end || original.length !== position.end - position.start) return match;
     // What is in front of the name has to be a sentence, not a district.
     if (/[省市区县镇路街号\d]/.test(original.slice(0, name.start - position.start))) return match;
     const cut = name.end - position.start;

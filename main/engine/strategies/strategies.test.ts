@@ -80,6 +80,7 @@ test.each([
     ['address 胶南市珠海街道东楼路33号', 'name_cn 李四', 'landline 0532-86712345'],
   ],
   ['系平安区李四海鲜店经营者', ['org_name 平安区李四海鲜店', 'name_cn 李四']],
+  ['开庭地点：第三法庭 审判长：李四', ['address 第三法庭', 'name_cn 李四']],
 ])('no finding takes one of another type along: %s', async (text, findings) => {
   useModel([
     ['name_cn', '李四', 0.99],

@@ -154,7 +154,11 @@ export function FragmentRecomposer(
     const candidateEnd = run.ends[Math.min(longest, run.ends.length) - 1];
     if (isOccupied({ start, end: candidateEnd })) continue;
 
-    const name = text.slice(start, candidateEnd).replace(BEHIND_MARK, '').replace(TRAILING_NOISE, '');
+    const name = text
+      .slice(start, candidateEnd)
+      .replace(BEHIND_MARK, '')
+      .replace(TRAILING_NOISE, '')
+      .trimEnd();
     const span = { start, end: start + name.length };
     if (name.length < 2 || /[、，。；;：:]/.test(name)) continue;
 
