@@ -206,6 +206,9 @@ test('after a change only the new password opens a review, and a transfer copy o
   await user.presses('取消审查');
   await user.noLongerSees('脱敏导出');
   await chooses('接收审查传输副本');
+  app.dialogs.answer([join(folder, '起诉状.docx')]);
+  await user.fills('传输密码', `${password}\n`);
+  await user.sees('所选文件不是可用的审查传输副本');
   app.dialogs.answer([copy]);
   await user.fills('传输密码', `${password}\n`);
   await expect.poll(user.marks).toEqual(marks);

@@ -17,6 +17,11 @@ const RECEIVE_ERROR_TEXTS: Record<string, string> = {
   QAV_TRANSFER_SLOT_REQUIRED: NO_COPY,
   TRANSFER_SLOT_INVALID: NO_COPY,
   PASSWORD_KDF_INVALID: NO_COPY,
+  // Another kind of file, or a copy that arrived cut off or damaged.
+  SECURE_CONTAINER_INVALID_MAGIC: NO_COPY,
+  SECURE_CONTAINER_INVALID_HEADER: NO_COPY,
+  SECURE_CONTAINER_TRUNCATED: NO_COPY,
+  SECURE_CONTAINER_AUTH_FAILED: NO_COPY,
 };
 const CREATE_ERROR_TEXTS: Record<string, string> = {
   QAV_TRANSFER_SOURCE_REQUIRED: '传输副本包含的是已保存的内容。请先保存当前审查文件，再创建传输副本。',
