@@ -365,6 +365,7 @@ const PART_OF_CASE = '(?:之[一二三四五六七八九十]{1,2})?';
 const CASE_NUMBER = new RegExp(
   [
     `${YEAR}\\s*(?:(?!\\d\\s?号)[${CJK}\\d\\s]){2,15}${HAN}{1,4}\\s*${NUMBERS_OF_CASES}\\s*号${PART_OF_CASE}`, // （2023）京0105民初12345号之一
+    `${YEAR}\\s*[${CERTIFICATE_PROVINCES}]执\\s*${NUMBERS_OF_CASES}\\s*号${PART_OF_CASE}`, // （2019）京执42号
     `(?:(?<!\\d)[(（〔\\[【]?(?:19|20|2[Oo])\\d{2}[)）〕\\]】]?\\s?)?[${CERTIFICATE_PROVINCES}]\\d{2,4}[民刑行执商知赔破财法认清]${HAN}{0,3}${NUMBERS_OF_CASES}(?:\\s?号)?`, // 2021苏1302民初4738, 苏1302民初4738号
     `${YEAR}\\s*${HAN}[${CJK}\\d]{0,7}(?:[(（]${HAN}{1,4}[)）][${CJK}\\d]{0,6}?){1,2}[A-Z]?${NUMBERS_OF_CASES}\\s*号${PART_OF_CASE}`, // （2014）青民（商）初字第12号
     `(?:[(（〔\\[【](?:19|20)\\d{2}|(?<!\\d)(?:19|20)\\d{2}[)）〕\\]】])\\s?(?![年月])${HAN}{1,8}字第\\s?${NUMBERS_OF_CASES}\\s*号${PART_OF_CASE}`, // （2016青民初字第56号, where a bracket is missing

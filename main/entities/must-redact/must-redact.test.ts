@@ -554,6 +554,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['113年度诉字第2294号', 'case_number case_number 113年度诉字第2294号'],
     ['诉讼2023年第1187宗', 'case_number case_number 2023年第1187宗'],
     ['（2023）京0105民初12345号', 'case_number case_number （2023）京0105民初12345号'],
+    ['（2019）京执42号裁定', 'case_number case_number （2019）京执42号'],
     ['（2021）沪0115民初4738、4739号判决', 'case_number case_number （2021）沪0115民初4738、4739号'],
     [
       '（2014）青民一（民）初字第12号、(2013)青商（终）字第S34号之一、（2016青民初字第56号、2017青执字第78号',
