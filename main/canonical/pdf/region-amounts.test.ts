@@ -31,6 +31,8 @@ const found = (...lines: RegionTextLine[]): (string | undefined)[][] =>
 it.each<[string, RegionTextLine, (string | undefined)[][]]>([
   ['an amount', line('合计人民币1,234.56元'), [['人民币1,234.56元', undefined]]],
   ['an amount in capitals', line('壹万贰仟元整'), [['壹万贰仟元整', undefined]]],
+  ['an amount before a comma', line('金额1,234.56，已付'), [['1,234.56', undefined]]],
+  ['an amount in dollars', line('价款US$1,234.00'), [['$1,234.00', undefined]]],
   [
     'a whole line without character boxes',
     line('(1,000)元', { charBoxes: undefined }),

@@ -149,8 +149,9 @@ function amountsIn(group: CharacterGroup, line: RegionTextLine, region: Rect): R
     const end = start + text.length;
     if (dates.some(([from, to]) => from < end && to > start)) return [];
     if (followsNumberLabel(group.text.slice(0, start))) return [];
-    const neighbours = group.text.slice(Math.max(0, start - 1), start) + group.text.slice(end, end + 1);
-    if (FOREIGN_NEIGHBOUR.test(neighbours)) return [];
+    // US$1,234 begins with the name of its currency.
+    const before = /^[¥￥$€]/.test(text) ? '' : group.text.slice(Math.max(0, start - 1), start);
+    if (FOREIGN_NEIGHBOUR.test(before + group.text.slice(end, end + 1))) return [];
 
     const units = group.units.filter((unit) => unit.start < end && unit.end > start);
     if (units.length === 0) return [];

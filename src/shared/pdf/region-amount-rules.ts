@@ -31,9 +31,12 @@ export function safeRegionAmountFailureCode(code: unknown): RegionAmountFailureC
 const CAPITAL_AMOUNT =
   '(?:人民币)?[零壹贰叁肆伍陆柒捌玖拾佰仟万亿]+[元圆](?:[零壹贰叁肆伍陆柒捌玖拾]+[角分]|[整正])*';
 
-/** Finds candidates in a recognised text: RMB(¥1,234.50)万元整, or an amount in capital numerals. */
+/**
+ * Finds candidates in a recognised text: RMB(¥1,234.50)万元整, or an amount in capital numerals. A comma behind the last
+ * digit belongs to the sentence.
+ */
 export const REGION_AMOUNT_PATTERN = new RegExp(
-  '(?:人民币|RMB|CNY)?[（(]?[+−-]?[¥￥$€]?[0-9０-９][0-9０-９.,，．]*[）)]?[万亿]?[元圆块]?整?' +
+  '(?:人民币|RMB|CNY)?[（(]?[+−-]?[¥￥$€]?[0-9０-９](?:[,，]*[0-9０-９.．])*[）)]?[万亿]?[元圆块]?整?' +
     `|${CAPITAL_AMOUNT}`,
   'gi',
 );
