@@ -79,15 +79,15 @@ test('a value ends where a line below it begins with a label, and goes on over a
   ]);
 });
 
-test('a vertical merge repeats the text of its first cell', () => {
+test('a vertical merge repeats the text of its first cell, but not over what stands hidden in it', () => {
   const cell = (merge: string, text: string, span = 1) =>
     `<w:tc><w:tcPr><w:gridSpan w:val="${span}"/>${merge}</w:tcPr>${paragraph(text)}</w:tc>`;
   const start = '<w:vMerge w:val="restart"/>';
   const rows = [
     cell(start, '张三', 2) + cell(start, ''),
-    cell('<w:vMerge/>', '不算', 2) + cell('<w:vMerge/>', '不算'),
-    cell('', '') + cell('<w:vMerge w:val="continue"/>', '不算'),
-    cell('', '李四') + cell('<w:vMerge/>', '张三之后'),
+    cell('<w:vMerge/>', '', 2) + cell('<w:vMerge/>', ''),
+    cell('', '') + cell('<w:vMerge w:val="continue"/>', ''),
+    cell('', '李四') + cell('<w:vMerge/>', '13750'),
   ];
   const xml = `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>`;
   const cells = extractDocxTableCells(makeDocx({ body: [xml] }));
@@ -99,7 +99,7 @@ test('a vertical merge repeats the text of its first cell', () => {
     // Its merge began in the column before.
     { ...continuation, rowIndex: 2, colIndex: 1, colSpan: 1 },
     { ...merged, text: '李四', rowIndex: 3, colIndex: 0, rowSpan: 1, colSpan: 1 },
-    { ...continuation, rowIndex: 3, colIndex: 1, colSpan: 1 },
+    { ...merged, text: '13750', rowIndex: 3, colIndex: 1, rowSpan: 1, colSpan: 1 },
   ]);
 });
 

@@ -237,8 +237,10 @@ function readTableCells(
     let colIndex = 0;
     for (const element of childrenNamed(row, CELL)) {
       const { colSpan, merge } = readDocxCellSpan(element);
-      const opened = merge === 'continuation' ? openMerges.get(colIndex) : undefined;
-      const text = merge === 'continuation' ? (opened?.text ?? '') : flattenDocxCellText(element);
+      const own = flattenDocxCellText(element);
+      // Some programs leave a text in the cells that a merge hides, and it leaves with the file.
+      const opened = merge === 'continuation' && !own ? openMerges.get(colIndex) : undefined;
+      const text = own || (opened?.text ?? '');
       if (merge !== 'continuation') {
         for (let column = colIndex; column < colIndex + colSpan; column++) openMerges.delete(column);
       }
@@ -257,7 +259,7 @@ function readTableCells(
           colSpan,
           ...(before && { tableContextBefore: before }),
           ...(unitOutside && { unitOutside }),
-          ...(merge === 'continuation' && { isMergedContinuation: true }),
+          ...(opened && { isMergedContinuation: true }),
           ...(opened?.ownerRowIndex !== undefined && { mergeOwnerRowIndex: opened.ownerRowIndex }),
         });
       }
