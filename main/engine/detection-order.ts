@@ -54,6 +54,8 @@ export function inOrder<Run extends StageRun>(picks: StagePicks<Run>): readonly 
     keepingCovered([occurrences]),
     dropSkipped,
     ...finish,
+    // What lay inside a finding that is gone or shorter by now
+    addLearned,
   ];
 }
 

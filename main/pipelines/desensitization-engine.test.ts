@@ -177,6 +177,19 @@ describe('rules of the task', () => {
     expect(forced(pattern, text, matches)).toEqual(expected);
   });
 
+  test.each([
+    ['恒川项目部', 0.5, ['恒川']],
+    ['恒川/星澜公司', 0.9, ['恒川', '星澜公司']],
+  ])('what is always masked stays so when %s is dropped or cut', async (name, score, expected) => {
+    const found = { type: 'org_name', start: 3, end: 3 + name.length, score } as const;
+    const predict = async () => ({ entities: [found], version: 'test' });
+    setNerService({ ...modelThatKnows({}), predict });
+    const engine = new DesensitizationEngine(null);
+    engine.applyRuntimeRuleUpdate({ entityType: 'org_name', pattern: '恒川', ruleType: 'whitelist' });
+    const { matches } = await engine.processTextInput(`材料由${name}负责。`, 'a.txt');
+    expect(matches.map(({ original }) => original).toSorted()).toEqual(expected);
+  });
+
   test('a text of one type can be left alone for good', () => {
     const engine = new DesensitizationEngine(null);
     engine.registerWorkspaceForceSkip(' name_cn ', ' x ');
