@@ -44,6 +44,7 @@ describe('detectStructuredPiiMatches', () => {
     expect(found('证件１１０１０１１９９００３０７１２３Ｘ。')).toEqual([
       'id_card １１０１０１１９９００３０７１２３Ｘ',
     ]);
+    expect(found('身份证号码：1101012000\u00a00307123X')).toEqual(['id_card 1101012000\u00a00307123X']);
     expect(found('机主1 3 8 0 0 1 3 8 0 0 0。')).toEqual(['mobile 1 3 8 0 0 1 3 8 0 0 0']);
     expect(found('证件110101\t20000307123X')).toEqual([]);
     expect(found('中山南路717号301 0553-3916628')).toEqual([

@@ -264,6 +264,8 @@ function dominates(a: Item, b: Item): boolean {
   if (a.type === 'email' && b.type === 'website_url') return true;
   // What a line end leaves of an account may look like a phone.
   if (a.match.meta?.acrossLines && a.type === 'bank_card' && b.type === 'phone') return true;
+  // The label may have made a number of its own of the first half.
+  if (a.type === 'id_card' && b.type === 'cert_no') return true;
   if (b.type !== 'phone' && b.type !== 'bank_card') return false;
   return isIdentifier(a.type) && !BARE_NUMBER_TYPES.includes(a.type);
 }

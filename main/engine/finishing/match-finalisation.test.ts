@@ -25,11 +25,9 @@ test('page boxes stand on the match and in its meta', () => {
   expect(unboxed).toBe(plain);
 });
 
-test('identity-card fields are no addresses unless a label says so', () => {
-  const labelled = match('address_label', '出生于广东省');
-  expect(dropAddressMatchesWithIdFieldKeywords([match('address', '出生于广东省'), labelled])).toEqual([
-    labelled,
-  ]);
+test('identity-card fields are no addresses unless a label says so or they hold one', () => {
+  const kept = [match('address_label', '出生于广东省'), match('address', '青州市海岱路8号公民身份号码')];
+  expect(dropAddressMatchesWithIdFieldKeywords([match('address', '出生于广东省'), ...kept])).toEqual(kept);
 });
 
 test('a phone match is the number alone', () => {

@@ -1,5 +1,6 @@
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { clamp } from '#shared/numbers.ts';
+import { isPlausibleAddress } from '../validators/address-span.ts';
 
 const ID_CARD_FIELDS = /公民身份号码|居民身份证|身份证号码|签发机关|有效期限|出生/;
 /** `address_label` is missing on purpose: a label in front of it says that it is an address. */
@@ -24,11 +25,15 @@ export function finalizeOutputMatches(matches: PIIMatch[]): PIIMatch[] {
   });
 }
 
-/** Text read from an identity card runs its fields together, and they end up in address matches. */
+/**
+ * Text read from an identity card runs its fields together, and they end up in address matches. With a whole address
+ * among them it stays.
+ */
 export function dropAddressMatchesWithIdFieldKeywords(matches: PIIMatch[]): PIIMatch[] {
   if (!Array.isArray(matches) || matches.length === 0) return matches;
   const kept = matches.filter(
-    ({ type, original }) => !UNLABELLED_ADDRESS_TYPES.has(type) || !ID_CARD_FIELDS.test(original),
+    ({ type, original }) =>
+      !UNLABELLED_ADDRESS_TYPES.has(type) || !ID_CARD_FIELDS.test(original) || isPlausibleAddress(original),
   );
   return kept.length === matches.length ? matches : kept;
 }
