@@ -153,12 +153,15 @@ describe('a workbook that the user filled in', () => {
         '<row r="6"><c r="A6" s="1"/></row>',
         `<row><c r="A7"><v>无行号</v></c>${rest(7)}</row>`,
         `<row r="8"><c r="A8"><f>B1</f><v>13800138000</v></c>${rest(8)}</row>`,
+        // As many programs write every number.
+        `<row r="9"><c r="A9"><v>1.3800138001E10</v></c>${rest(9)}</row>`,
       ].join(''),
       { 'xl/sharedStrings.xml': strings },
     );
     expect(rows.map(({ row, pattern, enabled }) => [row, pattern, enabled])).toEqual([
       [2, '张三', false],
       [8, '13800138000', true],
+      [9, '13800138001', true],
     ]);
     const invalid = '请填写敏感信息内容、实体类型和名单类型';
     expect(errors).toEqual([

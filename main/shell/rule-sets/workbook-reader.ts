@@ -4,6 +4,7 @@ import { localName, readXmlStream, XmlError } from '#main/base/xml/xml-reader.ts
 import { type RangedZip, withZipFile } from '#main/base/zip/ranged-zip.ts';
 import type { ZipEntry } from '#main/base/zip/zip-directory.ts';
 import { ZipError } from '#main/base/zip/zip-error.ts';
+import { withAllDigits } from '#shared/tables/all-digits.ts';
 
 const MIB = 1024 * 1024;
 /** Some hundred thousand rows; a few kilobytes can unpack to far more. */
@@ -142,6 +143,8 @@ function cellTextOf(type: string, value: string, strings: readonly string[]): st
     // A formula that failed: "#REF!" is nothing that the user wrote.
     case 'e':
       return '';
+    case 'n':
+      return withAllDigits(value);
     default:
       return value;
   }
