@@ -94,12 +94,14 @@ test('the page agrees to the close, and the installer takes over', async () => {
   expect(window.isClosed).toBe(true);
 });
 
-test('the application stays when the page refuses or the installer fails', async () => {
+test('the application stays when the page refuses or is loaded anew, or the installer fails', async () => {
   phase = 'ready';
-  await restartNow();
-  await decide('cancel');
-  expect(isUpdateProgressWindowOpen()).toBe(false);
-  expect(restart.isClosingForUpdate(window)).toBe(false);
+  for (const refuse of [() => decide('cancel'), () => window.emit('load-finished', '')]) {
+    await restartNow();
+    await refuse();
+    expect(isUpdateProgressWindowOpen()).toBe(false);
+    expect(restart.isClosingForUpdate(window)).toBe(false);
+  }
 
   updater.quitAndInstall.mockResolvedValueOnce(answer(false));
   await restartNow();

@@ -38,8 +38,13 @@ export function confirmClose(window: DesktopWindow, services: CloseServices): vo
   let isAskingUser = false;
   closeCoordinators.set(window, coordinator);
   window.on('closed', () => closeCoordinators.delete(window));
-  window.on('load-finished', () => coordinator.forgetRequest());
-  window.on('page-gone', () => coordinator.forgetRequest());
+  const forgetRequest = () => {
+    // The update has waited for the same answer.
+    if (coordinator.getState() === 'waiting-renderer') services.updates.cancel(window);
+    coordinator.forgetRequest();
+  };
+  window.on('load-finished', forgetRequest);
+  window.on('page-gone', forgetRequest);
   window.on('close', (event) => {
     if (services.updates.isInstalling()) return;
     const attempt = coordinator.onCloseAttempt(newRequestId);

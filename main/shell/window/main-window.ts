@@ -45,7 +45,11 @@ export async function createMainWindow(services: MainWindowServices): Promise<De
     bridge: true,
   });
   installApplicationMenu(process.platform, createInfoPageOpeners(window, app.version));
-  if (developmentTaskLabel()) window.on('title-changed', (event) => event.preventDefault());
+  if (developmentTaskLabel()) {
+    // The page comes with a title of its own.
+    window.on('load-finished', () => window.setTitle(windowTitle()));
+    window.on('title-changed', (event) => event.preventDefault());
+  }
   services.bindToAssistants(window);
   confirmClose(window, services);
   watchPage(window, services);

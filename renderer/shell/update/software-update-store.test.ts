@@ -60,6 +60,18 @@ test.each<[string, Partial<SoftwareUpdateState>, string | null]>([
   expect(dialog(store)).toBe(view);
 });
 
+test.each([
+  [true, 'settings'],
+  [false, null],
+])('what follows the introduction, where updates are possible or not: %s', async (supported, view) => {
+  const state = { ...IDLE, supported, preferences: { ...IDLE.preferences, setupCompleted: false } };
+  updater.acknowledgeWhatsNew.mockResolvedValueOnce({ success: true, state });
+  const store = useSoftwareUpdateStore();
+  store.open('whats-new');
+  await store.acknowledgeWhatsNew();
+  expect(dialog(store)).toBe(view);
+});
+
 test('an updater that does not answer leaves an error and opens nothing', async () => {
   updater.getState.mockRejectedValueOnce(new Error('gone'));
   const store = useSoftwareUpdateStore();

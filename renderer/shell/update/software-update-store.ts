@@ -46,6 +46,8 @@ export const useSoftwareUpdateStore = defineStore('softwareUpdate', () => {
   });
   const hasMenuNotice = computed(() => menuBadge.value !== '');
   const isDownloading = computed(() => state.value.phase === 'downloading');
+  // Where the application cannot update itself there is nothing to set up.
+  const needsSetup = computed(() => state.value.supported && !state.value.preferences.setupCompleted);
 
   function updater() {
     if (!window.pelno) throw new Error('The page runs without a back end.');
@@ -64,8 +66,7 @@ export const useSoftwareUpdateStore = defineStore('softwareUpdate', () => {
       return;
     }
     if (state.value.whatsNewRelease) open('whats-new');
-    // Where the application cannot update itself there is nothing to set up.
-    else if (state.value.supported && !state.value.preferences.setupCompleted) open('settings');
+    else if (needsSetup.value) open('settings');
   }
 
   function dispose(): void {
@@ -134,8 +135,8 @@ export const useSoftwareUpdateStore = defineStore('softwareUpdate', () => {
 
   async function acknowledgeWhatsNew(): Promise<void> {
     state.value = (await updater().acknowledgeWhatsNew()).state;
-    if (state.value.preferences.setupCompleted) close();
-    else open('settings');
+    if (needsSetup.value) open('settings');
+    else close();
   }
 
   return {

@@ -247,7 +247,13 @@ test('a page is offered what a crash left, and unfinished scans; locked, it show
   const later = startAgain().recovery;
   await later.beginSession();
   expect(idsOf(await later.listPromptCandidates())).toEqual([ID, 'scan']);
-  await later.discard('other');
+  // The application has stayed open after all, and crashes later.
+  await later.markSessionClean();
+  await later.save(contentOf(storedProject({ projectId: 'other' })));
+  const last = startAgain().recovery;
+  await last.beginSession();
+  expect(idsOf(await last.listPromptCandidates())).toEqual(['other', ID, 'scan']);
+  await last.discard('other');
 
   keys.lock();
   expect(await next.listPromptCandidates()).toMatchObject(

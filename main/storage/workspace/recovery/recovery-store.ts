@@ -91,7 +91,10 @@ export class WorkspaceRecoveryStore {
   }
 
   async markSessionClean(): Promise<void> {
-    if (this.#session) await unmarkSession(this.#root, this.#session);
+    if (!this.#session) return;
+    await unmarkSession(this.#root, this.#session);
+    // The application may stay open after all, when an update doesn't start. The next save marks it again.
+    this.#isSessionMarked = false;
   }
 
   takeParts({ projectId, ...group }: PartGroup & { projectId: string }): void {
