@@ -117,7 +117,8 @@ test('profiles of earlier versions are brought to today’s form, once', async (
     batch: { ...old.batch, markdownDefaultMode: 'default_pseudonym' },
   });
   const upgraded: Partial<DesensitizationProfileV1> = {
-    enabledEntityTypeIds: ['case_number', 'cert_no', 'face'],
+    // Signatures stay masked in the documents of a user who has asked for it.
+    enabledEntityTypeIds: ['case_number', 'signature', 'cert_no', 'face'],
     pseudonymTypeActions: {},
     pseudonymTemplate: { kind: 'standard' },
     excel,

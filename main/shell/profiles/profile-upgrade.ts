@@ -66,12 +66,11 @@ function replaceRetiredMode(profile: Fields): void {
 }
 
 function replacePartySlots(profile: Fields, now: string): void {
-  const { pseudonymTemplate, docx, batch, enabledEntityTypeIds: types } = profile;
+  const { pseudonymTemplate, docx, batch } = profile;
   if (!isRecord(pseudonymTemplate) || pseudonymTemplate.kind !== 'party_slots') return;
   profile.pseudonymTemplate = { kind: 'standard' };
   if (isRecord(docx) && docx.defaultMode === 'selective_pseudonym') docx.defaultMode = 'default_star';
   if (isRecord(batch) && batch.docxDefaultMode === 'selective_pseudonym')
     batch.docxDefaultMode = 'default_star';
-  if (Array.isArray(types)) profile.enabledEntityTypeIds = types.filter((type) => type !== 'signature');
   profile.updatedAt = now;
 }
