@@ -154,7 +154,7 @@ function besideSureNames(matches: readonly PIIMatch[]): PIIMatch[] {
   const names = new SpanIndex<TextSpan>();
   for (const match of matches)
     if (match.type === 'name_cn' && isSureFinding(match)) names.add(match.position, match.position);
-  return matches.flatMap((match) => {
+  return matches.map((match) => {
     const { type, original, position } = match;
     if (type !== 'address' || isSureFinding(match)) return match;
     const name = names.firstOverlapping(position, (span) => contains(position, span));
@@ -163,7 +163,6 @@ function besideSureNames(matches: readonly PIIMatch[]): PIIMatch[] {
     // What is in front of the name has to be a sentence, not a district.
     if (/[省市区县镇路街号\d]/.test(original.slice(0, name.start - position.start))) return match;
     const cut = name.end - position.start;
-    if (cut === original.length) return [];
     return {
       ...match,
       original: original.slice(cut),

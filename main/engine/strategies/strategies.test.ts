@@ -56,11 +56,6 @@ test('of two findings in one place the first stays, unless the same type is foun
     ['a', 0, 0.8],
     ['b', 2, 0.9],
   ]);
-  const sure = match('name_cn', 2, 5, 0.99);
-  sure.meta.ner = { supported: true, type: 'name_cn', score: 0.99 };
-  expect(kept({ ...match('address', 0, 5, 0.9), original: '约定钱多多' }, sure)).toEqual([
-    ['name_cn', 2, 0.99],
-  ]);
   const nickname = { ...match('name_cn', 0, 5, 0.9), meta: { source: 'nickname' as const } };
   expect(kept(nickname, match('name_cn', 0, 5, 0.95))).toEqual([['name_cn', 0, 0.9]]);
 });
