@@ -44,7 +44,7 @@ const detectors = {
   },
   faceDetector: { detect: detectFaces },
   qrCodeDetector: { isAvailable: () => canReadQrCodes, detect: detectQrCodes },
-  readImageHeaderSize: (image: Uint8Array) => (image[0] ? { width: 9, height: 9 } : null),
+  readImageHeaderSize: ([side]: Uint8Array) => (side ? { width: side, height: side } : null),
 };
 
 describe('seals', () => {
@@ -61,11 +61,16 @@ describe('seals', () => {
     expect(detectHoughSeals).toHaveBeenCalledWith(page, 150);
   });
 
-  test('whose middle lies in a QR code are none', async () => {
+  test('whose middle lies in a QR code are none, unless they are far wider', async () => {
     // At 144 dots per inch a point has two pixels: the middle (10, 10) lies on the edge of the first code.
     detectQrCodes.mockResolvedValue([{ x: 20, y: 0, width: 30, height: 30 }]);
-    const matches = [mark('seal', [5, 5, 10, 10]), mark('seal', [4, 5, 10, 10])];
-    expect(await suppressSealMatchesInsideQrCodes(detectors, matches, page, 144)).toEqual([matches[1]]);
+    const [inside, ...others] = [
+      mark('seal', [5, 5, 10, 10]),
+      mark('seal', [4, 5, 10, 10]),
+      mark('seal', [3, 0, 24, 24]),
+    ];
+    const kept = await suppressSealMatchesInsideQrCodes(detectors, [inside, ...others], page, 144);
+    expect(kept).toEqual(others);
   });
 
   test('are known for the pages that an earlier run finished', () => {
@@ -112,13 +117,14 @@ test('a name inside a signature goes with it', () => {
 });
 
 describe('pictures of a Word file', () => {
-  const picture = (size: number, first = 1) => new Uint8Array(size).fill(first, 0, 1);
+  const picture = (size: number, side = 9) => new Uint8Array(size).fill(side, 0, 1);
   const docx = zipSync({
     'word/document.xml': strToU8('x'.repeat(6000)),
     'word/media/A.PNG': picture(5000),
     'word/media/b.gif': picture(4999),
     'word/media/c.jpeg': picture(5000, 0),
     'word/media/d.png': picture(499),
+    'word/media/small-photo.png': picture(499, 70),
   });
   const box = { x: 1, y: 1, width: 2, height: 2, confidence: 1 };
 
@@ -128,9 +134,11 @@ describe('pictures of a Word file', () => {
     const size = { width: 9, height: 9 };
     expect(await detectDocxFaces(detectors, docx)).toEqual([
       { path: 'word/media/A.PNG', ...size, faces: [box] },
+      { path: 'word/media/small-photo.png', width: 70, height: 70, faces: [box] },
     ]);
     expect(await detectDocxQrCodes(detectors, docx)).toEqual([
       { path: 'word/media/b.gif', ...size, qrCodes: [box] },
+      { path: 'word/media/small-photo.png', width: 70, height: 70, qrCodes: [box] },
     ]);
   });
 

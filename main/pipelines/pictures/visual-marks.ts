@@ -59,6 +59,9 @@ export async function detectSealMatchesViaModel(
   return suppressSealMatchesInsideQrCodes(detectors, matches, page, dpi);
 }
 
+/** In widths of the code. Some firms have a QR code in the middle of their seal, which is larger. */
+const WIDEST_LOOKALIKE = 1.5;
+
 /** A QR code with a picture in its middle looks like a square seal. */
 export async function suppressSealMatchesInsideQrCodes(
   detectors: Pick<SealDetectors, 'qrCodeDetector'>,
@@ -75,6 +78,7 @@ export async function suppressSealMatchesInsideQrCodes(
     const centreY = (y + height / 2) * scale;
     return codes.some(
       (code) =>
+        width * scale <= WIDEST_LOOKALIKE * code.width &&
         centreX >= code.x &&
         centreX <= code.x + code.width &&
         centreY >= code.y &&

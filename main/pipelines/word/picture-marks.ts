@@ -12,6 +12,8 @@ import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
 
 const FACES = { label: '人脸', minBytes: 5000 };
 const QR_CODES = { label: '二维码', minBytes: 500 };
+/** In pixels. The small photo of a résumé and a code in two colours take as few bytes as an icon, but are larger. */
+const ICON_SIDE = 64;
 
 interface PictureSizeReader {
   readImageHeaderSize(picture: Uint8Array): { width: number; height: number } | null;
@@ -112,8 +114,7 @@ async function scanPictures<Box>(
 ): Promise<MarkedPicture<Box>[]> {
   const found: MarkedPicture<Box>[] = [];
   const docx = new DocxPackage(bytes);
-  const pictures = findDocxPictures(docx).readable.filter(({ size }) => size >= minBytes);
-  for (const { name: path } of pictures) {
+  for (const { name: path, size: byteCount } of findDocxPictures(docx).readable) {
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     try {
       const picture = docx.read(path);
@@ -121,10 +122,13 @@ async function scanPictures<Box>(
       // The quick reader knows neither GIF nor TIFF.
       const size = sizes.readImageHeaderSize(picture) ?? (await metadataOf(picture));
       if (!size?.width || !size.height) continue;
+      if (byteCount < minBytes && Math.min(size.width, size.height) < ICON_SIDE) continue;
       const boxes = await detect(picture);
       if (boxes.length > 0) found.push({ path, width: size.width, height: size.height, boxes });
     } catch (error) {
       if (isAbortError(error)) throw error;
+      // Hardly ever a photo, and no reason to refuse the document.
+      if (byteCount < minBytes) continue;
       const cause = messageOf(error);
       throw new Error(`Word/WPS 文档中的图片${label}检测失败（${path}）：${cause}`, { cause: error });
     }
