@@ -151,7 +151,7 @@ function isLabelledAmount(found: Found, text: string): boolean {
   // 工资以外没有津贴，246上课
   if (/^\d{1,3}$/.test(found.text) && /[，,]/.test(label) && GOES_ON.test(textBehind(found, text)))
     return false;
-  return !LOOSE_LABEL.test(label) || MONEY_WORD.test(found.whole);
+  return !LOOSE_LABEL.test(label) || MONEY_WORD.test(found.whole) || /\.\d{2}$/.test(found.text);
 }
 
 /**
@@ -519,7 +519,7 @@ const PASSES: readonly AmountPass[] = [
     source: 'per_share_price',
     confidence: 0.92,
     find: matching(
-      /(?<![\d.,，])[+-]?(?:\d{1,3}(?:[,，]\d{3})+|\d+)(?:\.\d{1,6})?[ \t]*(?:人民币)?(?:港元|元)\s{0,3}[/／]\s{0,3}股(?!\d)/g,
+      /(?<![\d.,]|\d，)[+-]?(?:\d{1,3}(?:[,，]\d{3})+|\d+)(?:\.\d{1,6})?[ \t]*(?:人民币)?(?:港元|元)\s{0,3}[/／]\s{0,3}股(?!\d)/g,
     ),
   },
   {

@@ -43,7 +43,7 @@ function isAmountNoise(match: PIIMatch, text: string): boolean {
   const { original, meta, position } = match;
   const digits = countDigits(original);
   if (digits < 1 || digits > 3 || CURRENCY_SIGN.test(original)) return false;
-  if (meta?.source === 'contract_amount:listed') return false;
+  if (/:(?:listed|currency|before_words)$/.test(meta?.source ?? '')) return false;
   return !isStatementAmount(match) && !isTableAmount(meta) && !followsMoneyLabel(text, position.start);
 }
 
