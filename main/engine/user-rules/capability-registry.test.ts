@@ -41,8 +41,9 @@ const profile = (packIds: string[], fields = {}) => ({
 
 /** The packs of a registry whose profile names them all. */
 async function open(packs: ReturnType<typeof pack>[], profileFields = {}): Promise<CapabilityRegistry> {
+  // With the mark that Windows puts before a text.
   const write = (path: string, content: unknown) =>
-    writeFileSync(join(folder, path), JSON.stringify(content));
+    writeFileSync(join(folder, path), `\ufeff${JSON.stringify(content)}`);
   for (const [index, content] of packs.entries()) write(`packs/capability-pack.${index}.json`, content);
   write('profiles/a.json', profile([...new Set(packs.map(({ id }) => id))], profileFields));
   write('active-profile.json', { activeProfileId: 'office' });

@@ -4,7 +4,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { CodedError, codeOf, messageOf } from '#shared/errors.ts';
-import { isObject } from '#shared/unknown-values.ts';
+import { fieldsOf, isObject } from '#shared/unknown-values.ts';
 import { normalizeRuleEntityType } from '#shared/user-rules/rule-entity-type.ts';
 import { normalizeRuleMatchText } from '#shared/user-rules/rule-match-text.ts';
 import {
@@ -232,6 +232,9 @@ export class CapabilityRegistry {
 
 // Files
 
+/** The editors and shells of Windows put a mark before the text, which isn't JSON. */
+const parseFile = (content: string): unknown => JSON.parse(content.replace(/^\ufeff/, ''));
+
 async function listFolder(path: string): Promise<string[]> {
   try {
     return await readdir(path);
@@ -250,7 +253,7 @@ async function readActiveProfileId(path: string): Promise<string | null> {
     return codeOf(error) === 'ENOENT' ? null : basename(path);
   }
   try {
-    const { activeProfileId } = JSON.parse(content);
+    const { activeProfileId } = fieldsOf(parseFile(content));
     if (activeProfileId === null || activeProfileId === '') return null;
     if (typeof activeProfileId === 'string') return activeProfileId;
   } catch {
@@ -273,7 +276,7 @@ async function readRecord<T>(
     });
   let record: unknown;
   try {
-    record = JSON.parse(await readFile(path, 'utf8'));
+    record = parseFile(await readFile(path, 'utf8'));
   } catch (error) {
     throw fail('文件不是合法 JSON', error);
   }
