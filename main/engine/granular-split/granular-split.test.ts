@@ -47,6 +47,9 @@ describe('organisations', () => {
     // A span that lost its text goes to the nearest place; without any it stays where it was.
     [`${'甲'.repeat(700)}北京甲乙科技有限公司`, '北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@700']],
     ['甲'.repeat(40), '北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@3']],
+    ['经历：甲乙 智能硬件研发中心', '甲乙 智能硬件研发中心', 3, ['甲乙 智能硬件研发中心@3']],
+    ['签章：原告 北京甲乙科技有限公司', '原告 北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@6']],
+    ['乙方：1 北京甲乙科技有限公司', '1 北京甲乙科技有限公司', 3, ['北京甲乙科技有限公司@5']],
     ['被告OPPO广东甲乙有限公司', 'OPPO广东甲乙有限公司', 2, ['OPPO广东甲乙有限公司@2']],
   ])('%s', (text, original, start, expected) => {
     expect(split(matchIn(text, 'org_name', original, start), text)).toEqual(expected);
@@ -117,6 +120,13 @@ test.each([
   expect(split(matchIn(text, 'org_name', '甲乙公司、丙丁公司', start, meta as never), text)).toEqual(
     expected,
   );
+});
+
+test('a short name keeps what follows the ending of a firm in it', () => {
+  const meta = { source: 'org_short_form_definition' } as const;
+  expect(
+    split(matchIn('甲乙公司深圳办付款', 'org_name', '甲乙公司深圳办', 0, meta), '甲乙公司深圳办付款'),
+  ).toEqual(['甲乙公司深圳办@0']);
 });
 
 test('findings of tables keep the shape of their cell', () => {

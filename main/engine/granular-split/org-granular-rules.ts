@@ -1,8 +1,10 @@
+import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { endsWithAny } from '#main/entities/word-matching.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { REGION_NAMES } from '#shared/entities/region-names.ts';
 import { fieldsOf } from '#shared/unknown-values.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { nameStart } from '../names/bounds/org-name-start.ts';
 import { indexInWindow } from '../text/text-windows.ts';
 import { cleanOrgCandidate } from './org-candidate-cleaning.ts';
 
@@ -146,10 +148,11 @@ function leadingWord(prefix: string): string | undefined {
   return LEADING_CLAIM_WORDS.find((word) => prefix.startsWith(word));
 }
 
+/** The others are names that callers outside the application use. */
 const SHORT_NAME_SOURCE =
-  /pattern2\.5|pattern2-abbrev-definition|doc_abbrev_fulltext|defined_in_document_abbrev/;
+  /org_short_form_definition|pattern2\.5|pattern2-abbrev-definition|doc_abbrev_fulltext|defined_in_document_abbrev/;
 
-/** （以下简称“甲乙公司”）: what the document itself calls a firm is one name. For callers outside the application. */
+/** （以下简称“甲乙公司深圳办”）: what the document itself calls a firm is one name. */
 function placeDefinedShortName(match: PIIMatch, { text }: OrgRuleContext): OrgRuleOutcome {
   const name = match.original;
   const { source, clusterInfo } = fieldsOf(match.meta);
@@ -160,6 +163,12 @@ function placeDefinedShortName(match: PIIMatch, { text }: OrgRuleContext): OrgRu
     ? start
     : indexInWindow(text, name, start - SEARCH_REACH, start + SEARCH_REACH);
   return [place < 0 ? match : placed(match, name, place)];
+}
+
+/** 甲乙 智能硬件研发中心, but not 原告 北京甲乙科技有限公司, 收款单位 北京甲乙科技有限公司 or 甲方 北京甲乙科技有限公司 */
+function isFirmBeforeBlank(name: string, before: string): boolean {
+  if (!/\p{L}\s/u.test(before) || /^[甲乙丙丁]方/.test(before)) return false;
+  return nameStart(name) === 0 && !isListedLabel(before.trim());
 }
 
 // 北京甲乙科技有限公司、上海丙丁贸易有限公司
@@ -185,7 +194,7 @@ export function splitCandidates(match: PIIMatch, context: OrgRuleContext): OrgRu
   if (!candidate || candidate === name) return match;
   if (name.startsWith(candidate) && ENDS_IN_BRACKETS.test(name.slice(candidate.length))) return match;
   const index = name.indexOf(candidate);
-  if (index < 0) return match;
+  if (index < 0 || isFirmBeforeBlank(name, name.slice(0, index))) return match;
   const place = placeNear(text, candidate, start + index);
   return [place === undefined ? match : placed(match, candidate, place)];
 }

@@ -17,9 +17,12 @@ test('the organisations at the head of a judgment are found in its reasons, and 
 });
 
 test('names stand beside kinship words, in brackets and behind roles', () => {
-  const text = '其父亲李建国，到场的有王晓明之母，证人（张秀兰、刘伟东）作证，被害人陈志强因故缺席。';
+  const text =
+    '其父亲李建国，到场的有王晓明之母，证人（张秀兰、刘伟东）作证，被害人陈志强因故缺席，证人赵文斌称，';
   expect(places(detectKinshipAndRoleNames([], text)).sort()).toEqual(
-    ['李建国', '王晓明', '张秀兰', '刘伟东', '陈志强'].map((name) => `${name}@${text.indexOf(name)}`).sort(),
+    ['李建国', '王晓明', '张秀兰', '刘伟东', '陈志强', '赵文斌']
+      .map((name) => `${name}@${text.indexOf(name)}`)
+      .sort(),
   );
   expect(detectKinshipAndRoleNames([], text.slice(0, 19))).toEqual([]);
   const known = matchIn(text, '李建国');

@@ -27,7 +27,7 @@ const ANCHOR_FORMS: readonly AnchorForm[] = [
     // 其父亲张三丰，
     source: 'kinship-prefix-name',
     pattern:
-      /(?:其父亲|其母亲|其父|其母|父亲|母亲|配偶|丈夫|妻子|儿子|女儿|长子|长女|胞兄|胞弟|胞姐|胞妹|生父|生母|养父|养母|岳父|岳母|公公|婆婆)(?<names>[\u4e00-\u9fa5]{2,4})(?=[，,。；！？、的与和系经因又称])/dg,
+      /(?:其父亲|其母亲|其父|其母|父亲|母亲|配偶|丈夫|妻子|儿子|女儿|长子|长女|胞兄|胞弟|胞姐|胞妹|生父|生母|养父|养母|岳父|岳母|公公|婆婆)(?<names>[\u4e00-\u9fa5]{2,4})(?<!称)(?=[，,。；！？、的与和系经因又称])/dg,
     names: (captured) => [{ name: captured, index: 0 }],
   },
   {
@@ -38,10 +38,10 @@ const ANCHOR_FORMS: readonly AnchorForm[] = [
       [...captured.matchAll(/[^、]+/g)].map((part) => ({ name: part[0], index: part.index })),
   },
   {
-    // 被害人张三丰，
+    // 被害人张三丰，证人李四光称
     source: 'legal-role-anchor-name',
     pattern:
-      /(?:死者|被害人|受害人|被继承人|证人|鉴定人|上诉人)(?<names>[\u4e00-\u9fa5]{2,4})(?=[，,。；！？的因又系])/dg,
+      /(?:死者|被害人|受害人|被继承人|证人|鉴定人|上诉人)(?<names>[\u4e00-\u9fa5]{2,4})(?<!称)(?=[，,。；！？的因又系称])/dg,
     names: (captured) => [{ name: captured, index: 0 }],
   },
 ];
