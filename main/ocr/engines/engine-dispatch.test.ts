@@ -2,8 +2,10 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
 import { installStandIn, standInEngineService } from '#tests/helpers/ocr-stand-ins.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
+import { failedOcrResult } from '../ocr-result.ts';
 import { createOcrServices } from '../ocr-services.ts';
 import { resolveOcrSetup } from '../runner/runner-setup.ts';
 import { dispatchOcrEngineSingle } from './engine-dispatch.ts';
@@ -25,6 +27,21 @@ test('hands on what the chosen engine read, and no text for a blank page', async
   expect(blank.texts).toEqual([]);
   const withCpu = () => Promise.reject(new Error('not needed'));
   expect(await dispatchOcrEngineSingle(service, join(folder, '页.png'), {}, withCpu)).toEqual(page);
+});
+
+test('places characters where the built-in engine sees them, also one that it reads otherwise', async () => {
+  const { folder, service } = await withEngine('rapidocr_torch');
+  const boxes = Array.from({ length: 40 }, (_, at) => ({
+    char: at === 1 ? '弓' : '张',
+    bbox: cornersOf({ x: 9 * at, y: -2, width: 9, height: 30 }),
+  }));
+  const read = async (charBoxes: typeof boxes) => {
+    const own = { ...failedOcrResult('', ''), texts: [{ text: '', confidence: 1, bbox: [], charBoxes }] };
+    return (await dispatchOcrEngineSingle(service, join(folder, '页.png'), {}, async () => own)).texts[0];
+  };
+  const second = { char: '张', bbox: cornersOf({ x: 9, y: 0, width: 9, height: 20 }) };
+  expect((await read(boxes)).charBoxes?.[1]).toEqual(second);
+  expect((await read(boxes.slice(1))).charBoxes).toBeUndefined();
 });
 
 test.each([

@@ -1,7 +1,15 @@
 // Runs a batch on the chosen engine. An optional engine never fails a task: whenever it can't be used or believed,
 // the built-in one reads the whole batch, and every result says why.
+import {
+  boundsOfPoints,
+  centreYOf,
+  cornersOf,
+  holdsCentre,
+  intersectionOf,
+} from '#shared/geometry/box-math.ts';
 import type { OcrEngineId, OcrQualityPlan } from '#shared/ocr/engines.ts';
-import type { OcrImageResult, OcrRecognizeOptions } from '../ocr-result.ts';
+import { withoutSpace } from '#shared/without-space.ts';
+import type { OcrImageResult, OcrLine, OcrRecognizeOptions } from '../ocr-result.ts';
 import { rethrowCancellation, unlessCancelled } from '../runner/ocr-abort.ts';
 import { FIRST_TRY_OCR_MS } from '../runner/ocr-timeout.ts';
 import { MineruChannelRejection, OcrCommandError } from './command-runner.ts';
@@ -45,7 +53,7 @@ const CHANNELS: Partial<Record<OcrEngineId, Channel>> = {
 export async function dispatchOcrEngineBatch(
   service: OcrEngineService,
   imagePaths: string[],
-  { timeoutMs = FIRST_TRY_OCR_MS, cancelSignal }: OcrRecognizeOptions,
+  { timeoutMs = FIRST_TRY_OCR_MS, charBoxes = true, cancelSignal }: OcrRecognizeOptions,
   recognizeWithCpu: () => Promise<OcrImageResult[]>,
 ): Promise<OcrImageResult[]> {
   if (imagePaths.length === 0) return recognizeWithCpu();
@@ -78,7 +86,40 @@ export async function dispatchOcrEngineBatch(
     const isDoubtful = (await channel.isTooLittle(result, path, service)) && (await service.pageHasInk(path));
     if (isDoubtful || !result.success) return fallBack(engine, channel.guardText);
   }
-  return annotate(results, engine, plan);
+  if (!charBoxes || results.every(({ texts }) => texts.length === 0)) return annotate(results, engine, plan);
+  const own = await recognizeWithCpu().catch((error): OcrImageResult[] => {
+    rethrowCancellation(error, cancelSignal);
+    return [];
+  });
+  const placed = results.map((result, index) => ({
+    ...result,
+    texts: result.texts.map((line) => withCharBoxes(line, own[index]?.texts ?? [])),
+  }));
+  return annotate(placed, engine, plan);
+}
+
+/**
+ * The optional engines tell only where a line stands. A mask that is placed by the usual width of its characters leaves
+ * the first of a name or a number readable, so their places are taken from what the built-in engine has read there.
+ */
+function withCharBoxes(line: OcrLine, own: readonly OcrLine[]): OcrLine {
+  const place = boundsOfPoints(line.bbox);
+  const boxes = own
+    .flatMap(({ charBoxes = [] }) => charBoxes)
+    .filter(({ char }) => char.trim())
+    .map(({ bbox }) => boundsOfPoints(bbox))
+    .filter((box) => holdsCentre(place, box));
+  const count = [...withoutSpace(line.text)].length;
+  // A paragraph in one box is taken apart elsewhere.
+  const isOneRow = boxes.every((box) => Math.abs(centreYOf(box) - centreYOf(place)) < box.height / 2);
+  // A character that was read as another one has its place all the same.
+  if (line.charBoxes?.length || count === 0 || boxes.length !== count || !isOneRow) return line;
+  let next = 0;
+  const charBoxes = [...line.text].map((char) => {
+    const box = boxes[char.trim() ? next++ : Math.max(0, next - 1)];
+    return { char, bbox: cornersOf(intersectionOf(place, box) ?? place) };
+  });
+  return { ...line, charBoxes };
 }
 
 export async function dispatchOcrEngineSingle(
