@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import type { OcrComponentProgress } from '#bridge/contract/ocr-components.ts';
@@ -191,4 +191,14 @@ test('an imported component stays as it is until it is uninstalled with all its 
   expect([view().state, view().installed, files()]).toEqual(['not_installed', null, []]);
   expect(await downloader.uninstall(ID)).toMatchObject({ errorCode: 'OCR_PKG_STATE' });
   expect(await downloader.uninstall('..')).toMatchObject({ errorCode: 'OCR_COMPONENT_UNKNOWN' });
+});
+
+test('an installed component is replaced only when it is damaged or gone', async () => {
+  const { downloader, root, packagePath } = await setUp(componentPackage({ entry: { command: 'run.py' } }));
+  const installs = async () => (await downloader.importOffline(packagePath)).ok;
+  expect([await installs(), await installs()]).toEqual([true, false]);
+  writeFileSync(join(root, ID, '1.3.0', 'run.py'), 'damaged');
+  expect([await installs(), await installs()]).toEqual([true, false]);
+  rmSync(join(root, ID), { recursive: true });
+  expect(await installs()).toBe(true);
 });

@@ -12,6 +12,7 @@ import type {
   OcrUninstallAnswer,
 } from '#bridge/contract/ocr-components.ts';
 import { hashFile } from '#main/base/sha256.ts';
+import { detectComponentSnapshot } from '#main/ocr/engines/torch/component-snapshot.ts';
 import { messageOf } from '#shared/errors.ts';
 import type { OcrPackageState } from '#shared/ocr/engines.ts';
 import { componentFolder, componentVersionFolder, stagingPath } from '../component-layout.ts';
@@ -166,7 +167,7 @@ export class OcrComponentDownloader {
     const { id } = entry;
     const root = this.#options.componentRoot();
     const download = { entry, versions: this.#versionsOf(id), root, signal, onProgress: this.#reporter(id) };
-    return this.#checkSpace(id, root) ?? this.#install(id, () => downloadPackage(download));
+    return this.#checkSpace(id, root) ?? this.#install(id, root, () => downloadPackage(download));
   }
 
   async #bootstrapInstall(entry: OcrComponentManifestEntry, signal: AbortSignal): Promise<OcrInstallAnswer> {
@@ -181,7 +182,7 @@ export class OcrComponentDownloader {
       onProgress: this.#reporter(id),
     };
     const run = async () => ({ version, sha256: (await bootstrap.run(plan, context)).manifestSha256 });
-    return this.#checkSpace(id, root) ?? this.#install(id, run);
+    return this.#checkSpace(id, root) ?? this.#install(id, root, run);
   }
 
   async #offlineInstall(offline: OfflinePackage, root: string): Promise<OcrInstallAnswer> {
@@ -190,7 +191,7 @@ export class OcrComponentDownloader {
     const newFolders = [dirname(unpacked), root].filter((folder) => !existsSync(folder));
     try {
       await stageOfflinePackage(offline, unpacked);
-      return await this.#install(id, async () => {
+      return await this.#install(id, root, async () => {
         try {
           const sha256 = await hashFile(offline.path);
           await materializeInstall(offline.manifest, unpacked, componentVersionFolder(root, id, version));
@@ -209,11 +210,16 @@ export class OcrComponentDownloader {
   /** Holds the stored state at "installing" while `putInPlace` runs. */
   async #install(
     id: string,
+    root: string,
     putInPlace: () => Promise<{ version: string; sha256: string }>,
   ): Promise<OcrInstallAnswer> {
     const fire = (event: string) => this.#store.transitionExtensionPackage(id, event);
+    const state = this.#stateOf(id);
     // The caller occupies the id, so this is the record of an install that the application didn't outlive.
-    if (this.#stateOf(id) === 'installing') fire('install-failed');
+    if (state === 'installing') fire('install-failed');
+    if (state === 'installed' && (await isLost(componentFolder(root, id), id))) {
+      this.#store.reconcileUninstalledExtensionPackage(id);
+    }
     requireAccepted(fire('start-install'));
     const { version, sha256 } = await putInPlace().catch((error) => {
       fire('install-failed');
@@ -267,6 +273,13 @@ export class OcrComponentDownloader {
 function installModeOf(entry: OcrComponentManifestEntry): OcrComponentView['installMode'] {
   if (isEntryDownloadReady(entry)) return 'zip';
   return isEntryBootstrapReady(entry) ? 'bootstrap' : undefined;
+}
+
+/** Damaged since, or left under another root. No engine takes it then, and the user is told to install it. */
+async function isLost(folder: string, id: string): Promise<boolean> {
+  const { installed, error } = await detectComponentSnapshot(folder, id);
+  // Packages that hold only models name no program, which is no damage.
+  return !installed && error !== 'manifest-invalid';
 }
 
 async function installedVersionDirs(folder: string): Promise<string[]> {
