@@ -54,6 +54,18 @@ it('hides chosen types completely, in the file that it writes as well', async ()
   expect(document).toMatch(/<w:jc w:val="center"\/>.*关于星河公司的通知/);
 });
 
+it('masks the text of a picture, which comes as it was read', async () => {
+  const text = '电话13800138000';
+  const position = { start: 2, end: 13 };
+  const matches = [{ type: 'phone', original: '13800138000', position, confidence: 1, meta: {} }];
+  const read = { originalText: text, desensitizedText: text, matches };
+  const result = { fileName: 'a.png', fileType: 'image', success: true, processingTime: 0 } as const;
+  const image = async () => ({ ...result, ...read });
+  expect(await processFile(file('a.png'), { ...runs, image }, engines)).toMatchObject({
+    result: { originalText: text, desensitizedText: '电话138****8000' },
+  });
+});
+
 it('says that a PDF is locked', async () => {
   processTextPdf.mockResolvedValue({ success: true, matches: [], dpi_used: 150 });
   expect(await processFile(file('a.pdf'), runs, engines)).toMatchObject({

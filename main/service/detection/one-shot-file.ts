@@ -158,10 +158,12 @@ function finish(found: FileResult, { filePath, fullRedactRules }: ProcessFileReq
     documentKind: integrityDocumentKind(fileName),
     originalText,
   });
-  // The engine has masked the text in its own way before it knew which types to hide completely.
+  // The engine has masked the text in its own way before it knew which types to hide completely, and that of a picture
+  // not at all.
+  const needsMasking = matches.some(isFullyHidden) || found.desensitizedText === originalText;
   const inText = matches.filter(({ position }) => position?.end <= originalText.length);
   const desensitizedText =
-    originalText && found.desensitizedText && matches.some(isFullyHidden)
+    originalText && found.desensitizedText && needsMasking
       ? applyDesensitization(originalText, inText)
       : found.desensitizedText;
   return {
