@@ -47,6 +47,15 @@ function mask(source: string | Uint8Array, options: { fullStar?: boolean } = {})
 }
 
 describe('masked source', () => {
+  it('keeps its form where the label of a footnote is a digit that a box has', () => {
+    const parsed = parse('电话[^1]\n\n|1|\n|-|\n\n[^1]: 甲\n');
+    const scanStart = parsed.scanText.indexOf('1');
+    const place = { scanStart, scanEnd: scanStart + 1, region: 'table' as const };
+    const operations = [{ operationId: '1', original: '1', replacement: '*', entityType: 'phone', ...place }];
+    const { report } = new MarkdownSourceWriter().write({ ...parsed, operations });
+    expect(report).toMatchObject({ passed: true, format: 'preserved' });
+  });
+
   it('names what no restore will bring back', () => {
     const removedIn = (source: string) => mask(source).report.removedParts;
     expect(removedIn('甲![乙](a.png)，[丙](b.md)<!-- 丁 -->')).toEqual(['image', 'html', 'address']);

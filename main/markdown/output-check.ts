@@ -41,8 +41,10 @@ export function checkPreservedOutput(reading: OutputReading, reviewed: ReviewedR
   if (reviewed.hasValidFrontMatter && !parsed.sidecar.frontmatter.valid) {
     issues.push({ code: 'frontmatter-invalid', message: 'Markdown 输出的 YAML frontmatter 已失效' });
   }
-  // Nobody was shown these places, so nothing that was masked may stand there.
-  issues.push(...findResidues(collectUnscannedText(parsed), { ...reviewed, text: '' }));
+  // Nobody was shown these places, so nothing that was masked may stand there. A digit of a number in boxes tells nothing
+  // in "[^1]".
+  const operations = reviewed.operations.filter(({ original }) => original.length > 1);
+  issues.push(...findResidues(collectUnscannedText(parsed), { ...reviewed, operations, text: '' }));
   return issues;
 }
 

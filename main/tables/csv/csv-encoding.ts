@@ -48,6 +48,7 @@ export async function detectCsvEncoding(source: SourceBytes, head: Buffer): Prom
 async function likelyChineseEncoding(chunks: AsyncIterable<Uint8Array>): Promise<'gb18030' | 'big5hkscs'> {
   let simplified = 0;
   let traditional = 0;
+  let letters = 0;
   let lead = 0;
   for await (const chunk of chunks) {
     for (const byte of chunk) {
@@ -56,12 +57,16 @@ async function likelyChineseEncoding(chunks: AsyncIterable<Uint8Array>): Promise
         continue;
       }
       if (lead >= 0xb0 && lead <= 0xf7 && byte >= 0xa1) simplified += 1;
-      const isLetter = lead <= 0xa9 && byte >= 0xa1;
-      if (lead >= 0xa4 && lead <= 0xc6 && byte >= 0x40 && !isLetter) traditional += 1;
+      if (lead >= 0xa4 && lead <= 0xc6 && byte >= 0x40) {
+        if (lead <= 0xa9 && byte >= 0xa1) letters += 1;
+        else traditional += 1;
+      }
       lead = 0;
     }
   }
-  return traditional > simplified ? 'big5hkscs' : 'gb18030';
+  // Of two or three names in Big5, all may stand where GB18030 has its letters.
+  const isTraditional = traditional > simplified || (traditional === simplified && letters > 0);
+  return isTraditional ? 'big5hkscs' : 'gb18030';
 }
 
 /** In UTF-16 every delimiter and line break has a zero byte. A text that was damaged has one here and there. */

@@ -62,6 +62,7 @@ test.each([
 test('tells the encodings of Hong Kong and the mainland apart, by a few words', async () => {
   for (const [encoding, text] of [
     ['big5hkscs', '姓名,電話\n張三,5123 4567'],
+    ['big5hkscs', 'Name\n王中仁'],
     ['gb18030', '姓名,电话\n张三,13800000000'],
     ['gb18030', '喆,镕'],
     ['gb18030', '王建国,Иван,Στέλιος,やまだ'],

@@ -139,6 +139,7 @@ test('labels, signatures and definitions vouch for names that the model leaves',
     ['飞马', '指', '深圳飞马科技有限公司'],
     ['李', '四', '王五'],
     ['李', '少', '恒', '张', '三', '女'],
+    ['高', '中', '低'],
   ];
   const withoutModel = await detect(rows);
   expect(summary(withoutModel)).toEqual([

@@ -15,10 +15,11 @@ test.each([
 });
 
 test.each([
-  ['账号', ['6217', '0033', '4000'], 1],
+  ['账号', ['6217', '2033', '4000'], 1],
   ['联系电话', ['138', '0013', '8000'], 1],
-  // Its balances
+  // Its balances, and what was sold
   ['现金账户', ['1200', '1350', '1410'], 0],
+  ['手机', ['1380', '1350', '1410'], 0],
 ])('behind %s, the groups %s are %s number', (label, groups, times) => {
   const body = [label, ...groups].join('\n\n');
   const cells = groups.map((group) => ({

@@ -6,12 +6,11 @@ import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 
 const BOXED = /^[\dXx０-９]{1,8}$/;
 const FEWEST_BOXES = 7;
-/** 6217 | 0033 | 4000, 138 | 0013 | 8000, 330106 | 19920715 | 261X */
-const IN_GROUPS = /^(?:4 4(?: 4)+(?: [23])?|3 4 4|6 8 4)$/;
-/** 身份证号, 联系电话, 账户: beside any other word, figures in a row of cells are figures. */
-const NUMBER_LABEL = /[号码话机证账帐户][:：]?$/;
-/** 现金账户 | 1200 | 1350 | 1410: its balances */
-const ACCOUNT_NAME = /户[:：]?$/;
+/** Any other groups may be figures, such as those of three years: 手机 | 1380 | 1350 | 1410 */
+const IN_GROUPS =
+  /[账帐卡]号码?[:：]? (?!20)\d{4}( \d{4}){2,}( \d{2,3})?$|(?:机号|号码|电话)[:：]? 1[3-9]\d \d{4} \d{4}$| \d{6} \d{8} \d{3}[\dXx]$/;
+/** 身份证号, 联系电话, 账户: beside any other word, such as 洗衣机, figures in a row of cells are figures. */
+const NUMBER_LABEL = /(?:[号码话证账帐户]|[手话座]机)[:：]?$/;
 const LABEL_LENGTH = 20;
 
 /** Needs no label: its form and its check digit tell. */
@@ -37,11 +36,10 @@ export function findBoxedNumbers(body: string, cells: readonly TextSpan[]): PIIM
       .trimEnd()
       .split('\n')
       .at(-1)!;
-    const number = boxes.map(({ start, end }) => body.slice(start, end)).join('');
+    const groups = boxes.map(({ start, end }) => body.slice(start, end));
+    const number = groups.join('');
     const isWhole =
-      lengthOf(boxes[0]) === 1
-        ? boxes.length >= FEWEST_BOXES
-        : IN_GROUPS.test(boxes.map(lengthOf).join(' ')) && !ACCOUNT_NAME.test(label);
+      lengthOf(boxes[0]) === 1 ? boxes.length >= FEWEST_BOXES : IN_GROUPS.test([label, ...groups].join(' '));
     if (!isWhole || !(NUMBER_LABEL.test(label) || isIdentity(number))) return [];
     const before = `${label}：`;
     const boxOf = boxes.flatMap((box) => Array<TextSpan>(lengthOf(box)).fill(box));

@@ -42,9 +42,10 @@ test('rows and cells of a form stand in its content controls', () => {
   ]);
 });
 
-test('the second part of a table that was cut in two has the header of the first, and a form below it none', () => {
+test('the second part of a table that was cut in two has the header of the first, and another table below it none', () => {
   const list = table(['户主', '余额'], ['张三', '3500']);
-  const body = [list, '', table(['李四', '4200']), '', table(['姓名', '王五']), '说明', table(['赵六', '1'])];
+  const others = [table(['姓名', '王五']), '', table(['目标', '2021'], ['产能', '350'])];
+  const body = [list, '', table(['李四', '4200']), '', ...others, '说明', table(['赵六', '1'])];
   const labels = extractDocxTableCells(makeDocx({ body })).flatMap(({ text, inheritedColumnLabel }) =>
     inheritedColumnLabel ? `${inheritedColumnLabel} ${text}` : [],
   );

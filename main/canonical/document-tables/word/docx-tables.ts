@@ -64,7 +64,9 @@ export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): T
     const context = contexts.get(table);
     const cells = readTableCells(table, tableId, context);
     const first = cells.filter(({ rowIndex }) => rowIndex === 0);
-    const goesOn = gridOf(table) === gridOf(context?.above) && !first.some(({ text }) => isListedLabel(text));
+    const isHeader =
+      first.some(({ text }) => isListedLabel(text)) || !first.some(({ text }) => VALUE.test(text));
+    const goesOn = !isHeader && gridOf(table) === gridOf(context?.above);
     const header = (goesOn && headers.get(context?.above)) || first;
     headers.set(table, header);
     if (header === first) return cells;
@@ -72,6 +74,9 @@ export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): T
     return cells.map((cell) => ({ ...cell, inheritedColumnLabel: labels.get(cell.colIndex) }));
   });
 }
+
+/** A header holds no number but years: 指标 | 2021 | 2022 */
+const VALUE = /^(?!(?:19|20)\d\d$)[¥￥]?\d[\d,.]*[万元]{0,2}$/;
 
 /** The widths of its columns, which a table keeps when it is cut in two. */
 function gridOf(table: XmlElement | undefined): string | undefined {
