@@ -1,6 +1,7 @@
 // Findings that were made on a page's picture: only their boxes say where they are.
 import { canonicalUnitPageNumber } from '#main/canonical/sidecar/canonical-pages.ts';
 import type { PageBox } from '#shared/geometry/boxes.ts';
+import { groupBy } from '#shared/group-by.ts';
 import type { CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import type { OperationAnchor } from '../records/sanitization.ts';
 import type { ReviewedOperation } from '../review/reviewed-operations.ts';
@@ -93,16 +94,17 @@ function linesBeside(operation: ReviewedOperation, { units, unitsByPage }: Resol
   }));
 }
 
-/** Word files keep a grouped picture twice. What reads the same in the same place of another one is the same line. */
+/** Word files keep a grouped picture twice, and all of it reads the same. Screenshots have only some lines in common. */
 function pictureLines(units: readonly CanonicalSidecarUnit[], imagePath: string): CanonicalSidecarUnit[] {
   const keyOf = (unit: CanonicalSidecarUnit) => JSON.stringify([unit.text, officePlaceOf(unit).bbox]);
-  const inPictures = units.filter((unit) => officePlaceOf(unit).sourceImagePath !== undefined);
-  const own = inPictures.filter((unit) => officePlaceOf(unit).sourceImagePath === imagePath);
-  const keys = new Set(own.map(keyOf));
-  return inPictures.flatMap((unit) => {
+  const pictures = groupBy(units, (unit) => officePlaceOf(unit).sourceImagePath);
+  const own = pictures.get(imagePath) ?? [];
+  const forms = [...pictures.values()].filter(
+    (lines) => lines.length === own.length && lines.every((line, at) => keyOf(line) === keyOf(own[at])),
+  );
+  return forms.flat().flatMap((unit) => {
     const box = pictureBoxOf(unit);
-    if (!box || !keys.has(keyOf(unit))) return [];
-    return { ...unit, anchors: unit.anchors.map((anchor) => ({ ...anchor, rects: [box] })) };
+    return box ? { ...unit, anchors: unit.anchors.map((anchor) => ({ ...anchor, rects: [box] })) } : [];
   });
 }
 

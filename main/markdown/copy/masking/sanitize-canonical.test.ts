@@ -265,8 +265,10 @@ test('each cell of a table keeps a mask of its own', () => {
 
 test('a box on the picture of a Word file hides the lines below it, also in its other form', () => {
   const path = 'word/media/image1.png';
-  const lines = [[], [path, 20], [path, 40], ['word/media/image2.png', 20], ['word/media/image2.png', 60]];
-  const document = documentOf(['合同', '身份证张三', '住址', '身份证张三', '身份证张三'], (at) => ({
+  const [form, other] = ['word/media/image2.png', 'word/media/image3.png'];
+  const lines = [[], [path, 20], [path, 40], [form, 20], [form, 40], [other, 20], [other, 40]];
+  const texts = ['合同', '身份证张三', '住址', '身份证张三', '住址', '身份证张三', '电话'];
+  const document = documentOf(texts, (at) => ({
     kind: 'ocr_line',
     anchors: [{ anchorId: '', status: 'ok', coordinateSpace: 'docx_text' }],
     ...(at > 0 && {
@@ -278,7 +280,7 @@ test('a box on the picture of a Word file hides the lines below it, also in its 
   const meta = { manual: true, imagePath: path, imageBbox: { x: 0, y: 15, width: 99, height: 20 } };
   const drawn = matchOf('手动遮盖区域1', 99, '***', { type: 'other', meta });
   const result = sanitizeCanonicalForMarkdown(inputOf(document, [drawn], { sourceKind: 'docx' }));
-  expect(textsOf(result)).toEqual(['合同', '***', '住址', '*****', '身份证张三']);
+  expect(textsOf(result)).toEqual(['合同', '***', '住址', '*****', '住址', '身份证张三', '电话']);
 });
 
 test('an amount that was read from a region is masked under its box only', () => {

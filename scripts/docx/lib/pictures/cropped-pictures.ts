@@ -127,7 +127,7 @@ async function withoutCropped(data: Buffer, crop: Crop): Promise<{ data: Buffer;
     .toColourspace(space)
     .keepMetadata()
     // In the format that it came in.
-    .jpeg({ quality: 90, chromaSubsampling: '4:4:4', optimiseCoding: false, force: false })
+    .jpeg({ quality: 90, chromaSubsampling: '4:4:4', force: false })
     .png({ palette: isPalette, force: false })
     .tiff({ compression: 'lzw', force: false })
     .toBuffer();
