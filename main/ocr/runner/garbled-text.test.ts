@@ -8,6 +8,7 @@ test.each([
   ['锛子一把', '锛子一把'],
   ['买买提·艾力·江', '买买提·艾力·江'],
   ['¥50×20', '¥50×20'],
+  ['Frédéric', 'Frédéric'],
 ])('%s is read as %s', (text, expected) => {
   expect(repairGarbledOcrText(text)).toBe(expected);
 });

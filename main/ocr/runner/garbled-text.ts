@@ -12,6 +12,8 @@ const FRAGMENT = new RegExp(GARBLED_TEXT_FRAGMENTS.join('|'), 'g');
 const UPPER_LATIN = /[\u00a1-\u00ff]/g;
 const CHINESE = /[\u3400-\u9fff，。；：！？“”‘’]/g;
 const REPLACEMENT = /\uFFFD/g;
+/** GBK writes a Chinese character with two such letters, of which Frédéric has single ones. */
+const UPPER_LATIN_PAIR = /[\u00a1-\u00ff]{2}/;
 const BEYOND_LATIN = /[\u0100-\uffff]/;
 /** Signs that real lines hold several of, as in "¥5×3" or "买买提·艾力·江". */
 const EVERYDAY_SIGN = /[¥£§°±²³·×÷©®]/g;
@@ -28,7 +30,10 @@ function score(text: string): number {
 function looksLikeLatin1(text: string): boolean {
   const latin = count(text, UPPER_LATIN);
   return (
-    latin >= 2 && latin / text.length >= 0.2 && !BEYOND_LATIN.test(text) && count(text, EVERYDAY_SIGN) < latin
+    UPPER_LATIN_PAIR.test(text) &&
+    latin / text.length >= 0.2 &&
+    !BEYOND_LATIN.test(text) &&
+    count(text, EVERYDAY_SIGN) < latin
   );
 }
 
