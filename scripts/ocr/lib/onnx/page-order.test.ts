@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { Point } from '#shared/geometry/boxes.ts';
 import type { TurnedLine } from './line-reading.ts';
-import { joinReadings } from './page-order.ts';
+import { joinReadings, joinSlices } from './page-order.ts';
 
 function lineOf(text: string, confidence: number, x: number, y: number, rise = 0): TurnedLine {
   const width = 30 * text.length;
@@ -53,4 +53,16 @@ it('keeps the fuller of two readings, though a blurred name makes it the less su
       .map(({ text }) => text)
       .sort(),
   ).toEqual(['2019年10月21日', '法定代表人王小明', '注册资本50万元', '营业期限']);
+});
+
+it('drops what the end of a slice leaves of a line that the other one saw whole', () => {
+  const upper = [lineOf('电话为13814', 1, 30, 2900), lineOf('经核突当事', 0.8, 30, 2975)];
+  const lower = [
+    lineOf('申话', 0.7, 30, 2921),
+    lineOf('经核实当事人', 1, 30, 2975),
+    lineOf('张三', 1, 500, 2921),
+  ];
+  upper[1].bbox[2][1] = upper[1].bbox[3][1] = 3000;
+  lower[0].bbox[2][1] = lower[0].bbox[3][1] = 2930;
+  expect(joinSlices([upper, lower]).map(({ text }) => text)).toEqual(['电话为13814', '经核实当事人', '张三']);
 });

@@ -38,7 +38,7 @@ export function slicesOf(height: number): [top: number, bottom: number][] {
 }
 
 /** As seen by a reader who has turned the page back by this angle, in radians. */
-function extentOf(line: OcrLine, angle = 0) {
+function extentOf<Line extends OcrLine>(line: Line, angle = 0) {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const xs = line.bbox.map(([x, y]) => x * cos + y * sin);
   const ys = line.bbox.map(([x, y]) => y * cos - x * sin);
@@ -59,8 +59,10 @@ function extentOf(line: OcrLine, angle = 0) {
  * A line that two slices saw is kept once, with the taller box. The same words at another place are another line:
  * dropping them would leave a name unmasked.
  */
-export function joinSlices<Line extends OcrLine>(slices: readonly Line[][]): Line[] {
-  const extents = slices.map((lines) => lines.map((line) => extentOf(line)));
+export function joinSlices(slices: readonly TurnedLine[][]): TurnedLine[] {
+  const extents = slices.map((lines, index) =>
+    lines.filter((line) => !isRestOfCutLine(line, index, slices)).map((line) => extentOf(line)),
+  );
   const dropped = new Set<OcrLine>();
   for (let index = 1; index < extents.length; index++) {
     for (const lower of extents[index]) {
@@ -74,7 +76,19 @@ export function joinSlices<Line extends OcrLine>(slices: readonly Line[][]): Lin
       if (twin) dropped.add(twin.height < lower.height ? twin.line : lower.line);
     }
   }
-  return slices.flat().filter((line) => !dropped.has(line));
+  return extents.flat().flatMap(({ line }) => (dropped.has(line) ? [] : line));
+}
+
+/** It reads as other words, which would part a number that wraps from its end. The slice beside it saw the whole line. */
+function isRestOfCutLine(line: TurnedLine, index: number, slices: readonly TurnedLine[][]): boolean {
+  const { top, bottom } = extentOf(line);
+  const [start, end] = [index * SLICE_HEIGHT, (index + 1) * SLICE_HEIGHT];
+  const { [index - 1]: above = [], [index + 1]: below = [] } = slices;
+  return (
+    (bottom < start &&
+      above.some((whole) => extentOf(whole).top < start - OVERLAP && isPartOf(line, whole))) ||
+    (top > end - OVERLAP && below.some((whole) => extentOf(whole).bottom > end && isPartOf(line, whole)))
+  );
 }
 
 /** The longest boxes first, but before them those that lie straight: the longest may be a watermark's. */
