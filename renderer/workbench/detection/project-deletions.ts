@@ -114,7 +114,7 @@ export function dropTextsDeletedInProject(item: BatchItem): void {
       texts = dropped.map(({ text }) => text);
       if (dropped.length === 0) return draft;
       const ids = new Set(dropped.map(({ id }) => id));
-      const next = kindOf(item).audit.reject(draft, ids);
+      const next = kindOf(item).audit.reject(draft, ids, item);
       const entities = next.entities.map((finding) => (ids.has(finding.id) ? inTurn(finding) : finding));
       return { ...next, entities } as ReviewDraft;
     }),

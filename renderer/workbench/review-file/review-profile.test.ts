@@ -201,6 +201,7 @@ test('sums follow another profile in all documents, and a range is no pseudonym'
   const ranges = Array(2).fill('100万～1000万元（区间）');
   const inTable = ([one, other]: string[]) => [[one, other], { [one]: sums[0], [other]: sums[1] }];
   expect(await leaveUnder(CODES.id)).toEqual([[first, second], ...inTable([first, second])]);
+  word.issuedPseudonyms = sums.map((text, at) => [`contract_amount:${text}`, [first, second][at]] as const);
   expect(await leaveUnder(RANGES.id)).toEqual([ranges, ranges, {}]);
   // A table gives no number twice.
   expect(await leaveUnder(CODES.id)).toEqual([[first, second], ...inTable(later)]);

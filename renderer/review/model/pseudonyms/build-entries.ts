@@ -134,9 +134,16 @@ export function buildPseudonymEntries(
       entryKeys.set(ownKey, normalizeEntityKey(entity.canonicalKey ?? ownKey));
   }
 
+  /** A sum that has left with a number gets it back once ranges are no longer asked for. */
+  const leftWith = (key: string) =>
+    options.issued?.findLast(
+      ([own, token]) => own === key && innerTextOf(token) !== null && !held.includes(token),
+    )?.[1];
+
   for (const { key, first, count, aliases } of groupByEntryKey(live, (own) => entryKeys.get(own) ?? own)) {
     const newToken = () =>
       amountTextOf(first, options) ??
+      (isOtherTier ? leftWith(key) : undefined) ??
       tokenFor(
         documentTokenLabelOf(pseudonymEntryTypeOf({ key })),
         ...proposalsOf([key, ...aliases], proposals),
@@ -148,10 +155,9 @@ export function buildPseudonymEntries(
       .map((alias) => ({ ...alias, key, canonicalKey: undefined }));
     const own = entries.get(key);
     const [earlier] = mergePseudonymEntries(own ? [own, ...ofAliases] : ofAliases).values();
-    const stays =
-      earlier &&
-      !showsNamePart(earlier, options) &&
-      !(options.amountDisplay && isOfOtherTier(earlier, options.amountDisplay));
+    const { amountDisplay } = options;
+    const isOtherTier = !!earlier && !!amountDisplay && isOfOtherTier(earlier, amountDisplay);
+    const stays = earlier && !isOtherTier && !showsNamePart(earlier, options);
     const entry = {
       ...(stays ? earlier : { ...newPseudonymEntry(key, newToken(), 0), action: earlier?.action }),
       normalized: textOfKey(key),

@@ -123,7 +123,7 @@ export interface DocumentAudit<
   /** Fetches what it needs; the draft is changed by what it answers. */
   prepareAdditions(item: BatchItem, requests: readonly PlacesToAdd<Place>[]): Promise<Addition<Draft>>;
   /** As what the user has deleted in all documents. */
-  reject(draft: Draft, ids: ReadonlySet<string>): Draft;
+  reject(draft: Draft, ids: ReadonlySet<string>, item: BatchItem): Draft;
   /**
    * null: nothing is ever read from a picture.
    * @param isSource The correction was made in this document.

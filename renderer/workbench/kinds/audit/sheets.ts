@@ -178,15 +178,17 @@ export const EXCEL_AUDIT: DocumentAudit<ExcelReviewDraft, SheetAuditPlace> = {
     return {
       addTo(draft) {
         const { draft: marked, added } = addExcelMatchEntities(book, draft, hits);
-        return added > 0 ? syncExcelPseudonymEntries(marked, amountDisplayOf(resolveItemProfile())) : draft;
+        return added > 0
+          ? syncExcelPseudonymEntries(marked, amountDisplayOf(resolveItemProfile(item)))
+          : draft;
       },
     };
   },
 
-  reject: (draft, ids) =>
+  reject: (draft, ids, item) =>
     syncExcelPseudonymEntries(
       { ...withoutMarks(draft, [...ids], false, 'project'), formulaConsent: false },
-      amountDisplayOf(resolveItemProfile()),
+      amountDisplayOf(resolveItemProfile(item)),
     ),
 
   planCorrection: async () => null,

@@ -149,7 +149,7 @@ export function madeOnce<Form>(make: (entity: ReviewEntity) => Form): (entity: R
 export function restoredEntity(stored: StoredEntity): Omit<ReviewEntity, 'startOffset' | 'endOffset'> {
   const { type, text, masked, deleted, userAdded, hiddenByType, reviewTypeAdded, reviewState } = stored;
   // Some older files number their findings.
-  const id = String(stored.id);
+  const id = String(stored.id ?? '');
   const status = reviewState?.status ?? (deleted ? 'rejected' : userAdded ? 'user_added' : 'pending');
   const ocrTextCorrection = stored.ocrTextCorrection as ReviewEntity['ocrTextCorrection'];
   const meta: ReviewEntity['meta'] = {

@@ -171,7 +171,7 @@ export const useProjectEdits = defineStore('workbench-project-edits', () => {
       const { audit } = kindOf(item);
       step.apply(item, (draft) => {
         const ids = idsOf(draft);
-        return ids.size > 0 ? audit.reject(draft, ids) : draft;
+        return ids.size > 0 ? audit.reject(draft, ids, item) : draft;
       });
     }
     step.record();
