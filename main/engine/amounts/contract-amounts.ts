@@ -151,7 +151,7 @@ function isLabelledAmount(found: Found, text: string): boolean {
   // 工资以外没有津贴，246上课
   if (/^\d{1,3}$/.test(found.text) && /[，,]/.test(label) && GOES_ON.test(textBehind(found, text)))
     return false;
-  return !LOOSE_LABEL.test(label) || MONEY_WORD.test(found.whole) || /\.\d{2}$/.test(found.text);
+  return !LOOSE_LABEL.test(label) || MONEY_WORD.test(found.whole) || /\d{3}\.\d{2}$/.test(found.text);
 }
 
 /**

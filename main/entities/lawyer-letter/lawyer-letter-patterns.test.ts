@@ -19,7 +19,6 @@ describe('applyLawyerLetterPatterns', () => {
     ['青禾市星河区人民法院：', ['青禾市星河区人民法院 court_name_with_colon']],
     ['向青禾市第一中级人民法院提起', ['向青禾市第一中级人民法院 official_org_name']],
     ['委托本所张三律师。', ['张三 lawyer_name_firm']],
-    ['李四律师为其代理人', ['李四 lawyer_name_agent']],
     ['受理张三与李四纠纷', ['张三 party_name_case', '李四 party_name_case']],
     ['现原告李四已委托', ['李四 party_name_delegate']],
     ['报案人： 王 五，', ['王 五 official_reporter']],

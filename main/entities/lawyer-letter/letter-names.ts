@@ -8,8 +8,8 @@ import {
   PARTY_ROLE_AND_NAME,
 } from './letter-finding.ts';
 
-/** 张明律师为其代理人 */
-const LAWYER_AS_AGENT = /([一-龥]{2,4})律师为其[代理辩护]{2,3}人/g;
+/** 张明律师为其辩护人 */
+const LAWYER_AS_AGENT = /([一-龥]{2,4})律师为其[代辩护]{2,3}人/g;
 /** 本所张明律师 */
 const LAWYER_OF_FIRM = /本所([一-龥]{2,4})律师/g;
 /** 受理张明与李华买卖合同纠纷 */

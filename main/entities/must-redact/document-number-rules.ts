@@ -305,7 +305,7 @@ export const findPlates: MustRedactRule = (text, findings) => {
 
 const LABELED_SECURITIES_ACCOUNT = new RegExp(
   `(?<label>${anyOf('资金账户、资金账号、证券账户、证券账号、股东账户、股东账号、股东代码、股东卡号、证券账户号码、客户号、客户号码、账户号、账户号码、交易账号、交易账户')})${SEPARATORS}[（(]?` +
-    '(?<value>[A-Za-z]?[\\d*][\\d*A-Za-z \\u00a0\\u3000－-]{3,38}[\\dA-Za-z*])(?![\\dA-Za-z])' + // 资金账号：1234****5678
+    '(?<value>[A-Za-z]?[\\d*][\\d*A-Za-z \\u00a0\\u3000－-]{3,38}[\\dA-Za-z*])(?![\\dA-Za-z]|(?:\\.\\d+)?\\s?元)' + // 资金账号：1234****5678, but not 资金账户为1250000.00元
     '(?<others>(?:[、/和及][A-Za-z]?\\d{9,10}(?![\\dA-Za-z])){0,8})', // 、0172635408
   'g',
 );

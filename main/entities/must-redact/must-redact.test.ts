@@ -203,11 +203,12 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['Tel 0516/83749261', 'landline landline 0516/83749261'],
     ['T 0760.2235.8877', 'landline landline 0760.2235.8877'],
     [
-      'Tel +86 (10) 8520 0431, +86 (0)755 8654 3210, (86-10) 85200432；电话0755-8654 3211 2023年',
+      'Tel +86 (10) 8520 0431, +86 (0)755 8654 3210, (86-10) 85200432；电话0755-8654 3211 2023年（+86 10 8520 0433）',
       'landline landline +86 (10) 8520 0431',
       'landline landline +86 (0)755 8654 3210',
       'landline landline (86-10) 85200432',
       'landline landline 0755-8654 3211',
+      'landline landline +86 10 8520 0433',
     ],
     ['热线4008-371-926', 'hotline_400_800 hotline_400_800 4008-371-926'],
   ],
@@ -222,7 +223,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
     ['付4412 0300 2187 5534 096', 'bank_card bank_card 4412 0300 2187 5534 096'],
     ['税号为440301123456789', 'uscc tax_id_ctx 440301123456789'],
     [
-      '证券账号为A123456789，电话为87654321',
+      '证券账号为A123456789，电话为87654321，资金账户为1250000.00元',
       'landline landline_label_local 87654321',
       'securities_account securities_account A123456789',
     ],

@@ -27,4 +27,9 @@ test('two parties behind one label stay two', () => {
   const text = '甲方：青禾科技有限公司和星河银行\n';
   const found = [organisation(text, '青禾科技有限公司'), organisation(text, '星河银行')];
   expect(repairLabeledOrganizationBounds(text, found)).toEqual(found);
+  const one = '甲方：青禾和星河银行\n';
+  const halves = [organisation(one, '青禾'), organisation(one, '星河银行')];
+  expect(repairLabeledOrganizationBounds(one, halves).map(({ original }) => original)).toContain(
+    '青禾和星河银行',
+  );
 });

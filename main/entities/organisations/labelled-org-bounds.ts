@@ -1,5 +1,6 @@
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { normalizeEntityIdentityText } from '#shared/entities/identity-text.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { mergeFormattingMatches } from '../formatting-scan.ts';
 
@@ -28,11 +29,17 @@ function findLabelledOrganisations(text: string): LabelledValue[] {
   return values;
 }
 
-/** 青禾科技有限公司和海川贸易有限公司: of two parties behind one label each keeps its own name. */
+/** 青禾科技有限公司和海川贸易有限公司: of two parties behind one label each keeps its own name, but 青禾和海川公司 is one. */
 export function joinsKnownNames({ text, start }: LabelledValue, names: readonly TextSpan[]): boolean {
-  const isInName = (at: number) => names.some((name) => name.start <= at && at < name.end);
-  const beside = text.split('').filter((_, index) => !isInName(start + index));
-  return names.length > 1 && /^(?:[和与及]|以及)$/.test(beside.join('').trim());
+  const isBeside = (_: string, index: number) =>
+    !names.some((name) => name.start <= start + index && start + index < name.end);
+  const characters = text.split('');
+  const beside = characters.filter(isBeside).join('').trim();
+  return (
+    names.length > 1 &&
+    /^(?:[和与及]|以及)$/.test(beside) &&
+    hasOrgSuffix(text.slice(0, characters.findIndex(isBeside)))
+  );
 }
 
 /**

@@ -124,7 +124,8 @@ describe('pictures of a Word file', () => {
     'word/media/b.gif': picture(4999),
     'word/media/c.jpeg': picture(5000, 0),
     'word/media/d.png': picture(499),
-    'word/media/small-photo.png': picture(499, 70),
+    'word/media/photo.jpg': picture(499, 70),
+    'word/media/small-code.png': picture(499, 70),
   });
   const box = { x: 1, y: 1, width: 2, height: 2, confidence: 1 };
 
@@ -134,11 +135,12 @@ describe('pictures of a Word file', () => {
     const size = { width: 9, height: 9 };
     expect(await detectDocxFaces(detectors, docx)).toEqual([
       { path: 'word/media/A.PNG', ...size, faces: [box] },
-      { path: 'word/media/small-photo.png', width: 70, height: 70, faces: [box] },
+      { path: 'word/media/photo.jpg', width: 70, height: 70, faces: [box] },
     ]);
     expect(await detectDocxQrCodes(detectors, docx)).toEqual([
       { path: 'word/media/b.gif', ...size, qrCodes: [box] },
-      { path: 'word/media/small-photo.png', width: 70, height: 70, qrCodes: [box] },
+      { path: 'word/media/photo.jpg', width: 70, height: 70, qrCodes: [box] },
+      { path: 'word/media/small-code.png', width: 70, height: 70, qrCodes: [box] },
     ]);
   });
 

@@ -10,8 +10,9 @@ import { isAbortError, TASK_CANCELLED_TEXT, throwIfAborted } from '#shared/abort
 import { messageOf } from '#shared/errors.ts';
 import { boundsOfPoints, cornersOf } from '#shared/geometry/box-math.ts';
 
-const FACES = { label: '人脸', minBytes: 5000 };
-const QR_CODES = { label: '二维码', minBytes: 500 };
+/** No photo is a PNG file of so few bytes, but the formulas and buttons are of which a manual has hundreds. */
+const FACES = { label: '人脸', minBytes: 5000, smaller: /\.jpe?g$/i };
+const QR_CODES = { label: '二维码', minBytes: 500, smaller: /./ };
 /** In pixels. The small photo of a résumé and a code in two colours take as few bytes as an icon, but are larger. */
 const ICON_SIDE = 64;
 
@@ -108,7 +109,7 @@ export async function detectDocxQrCodes(
 async function scanPictures<Box>(
   sizes: PictureSizeReader,
   bytes: Uint8Array,
-  { label, minBytes }: typeof FACES,
+  { label, minBytes, smaller }: typeof FACES,
   detect: (picture: Uint8Array) => Promise<Box[]>,
   { cancelSignal }: PictureScanOptions,
 ): Promise<MarkedPicture<Box>[]> {
@@ -116,6 +117,7 @@ async function scanPictures<Box>(
   const docx = new DocxPackage(bytes);
   for (const { name: path, size: byteCount } of findDocxPictures(docx).readable) {
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
+    if (byteCount < minBytes && !smaller.test(path)) continue;
     try {
       const picture = docx.read(path);
       if (!picture) throw new Error('图片过大，无法检查');
