@@ -104,6 +104,8 @@ export class SourceRegistry {
   readonly #idFactory: () => string;
   readonly #records = new Map<string, SourceRecord>();
   readonly #idByPath = new Map<string, string>();
+  /** By the id of a source that a save releases: a request made before its answer still names that one. */
+  readonly #successors = new Map<string, string>();
   readonly #copying = oneAtATime();
 
   constructor(options: SourceRegistryOptions = {}) {
@@ -172,11 +174,12 @@ export class SourceRegistry {
 
   /**
    * For a source that is read from a review file, which another program may overwrite, and whose drive may go. When it
-   * takes the place of another one with the same content, that one's copy serves on.
+   * takes the place of another one with the same content, that one's copy and id serve on.
    */
   keepCopy(id: string, formerId = ''): void {
     const record = this.#records.get(id);
     const former = this.#records.get(formerId);
+    if (formerId) this.#successors.set(formerId, id);
     if (record && former?.copy?.isThere()) {
       record.copy = former.copy;
       former.copy = undefined;
@@ -295,6 +298,11 @@ export class SourceRegistry {
     return released;
   }
 
+  latestId(id: string): string {
+    const successor = this.#successors.get(id);
+    return successor ? this.latestId(successor) : id;
+  }
+
   get(id: string): SourceRecord | undefined {
     return this.#records.get(id);
   }
@@ -329,7 +337,7 @@ export class SourceRegistry {
   }
 
   #require(id: string): SourceRecord {
-    const record = this.#records.get(id.trim());
+    const record = this.#records.get(this.latestId(id.trim()));
     if (!record) throw codedError('SOURCE_REF_EXPIRED', REFERENCE_EXPIRED);
     record.lastUsedAt = this.#now();
     return record;

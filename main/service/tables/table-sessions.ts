@@ -60,8 +60,9 @@ export class TableSessions {
   }
 
   /** The reference stays the caller's. */
-  async open(page: AppPage, { id: sourceId }: SourceRef, options: OpenOptions = {}): Promise<TableSession> {
+  async open(page: AppPage, reference: SourceRef, options: OpenOptions = {}): Promise<TableSession> {
     const { registry, unlockedSourcePaths } = this.#sources;
+    const sourceId = registry.latestId(reference.id);
     const record = registry.get(sourceId);
     if (!record || !isExcelInput(record.fileName)) throw new Error('表格源引用已失效，或文件不是 XLSX / CSV');
     const { fileName, size, filePath = unlockedSourcePaths.get(sourceId) } = record;

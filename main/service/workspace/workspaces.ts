@@ -30,6 +30,7 @@ export function createWorkspaces({ folder, keys, sources, appVersion }: Workspac
   const documents: OpenDocuments = {
     registerProvider: (input) => registry.registerProvider(input),
     get: (id) => registry.get(id),
+    latestId: (id) => registry.latestId(id),
     openReadStream: (id) => registry.openReadStream(id),
     keepCopy: (id, formerId) => registry.keepCopy(id, formerId),
     importedFrom: {

@@ -11,6 +11,8 @@ import type { ProviderRegistry } from './hydrated-workspace.ts';
 /** What review files and recovery points need of the documents that the back end holds. */
 export interface OpenDocuments extends ProviderRegistry {
   get(sourceId: string): { size: number } | undefined;
+  /** That of the source that has taken its place in a save, else its own. */
+  latestId(sourceId: string): string;
   openReadStream(sourceId: string): Promise<Readable>;
   /** Of what is read from a review file; `formerId` is that of the same content before it was saved there. */
   keepCopy(sourceId: string, formerId?: string): void;

@@ -342,7 +342,7 @@ test.each(['open', 'readReviewProfile'] as const)(
   },
 );
 
-test('of saves that overlap the last one stays, though the first has released their references', async () => {
+test('of saves that overlap the last one stays, and what still names their references is served', async () => {
   const { service, pathOf, bytesOf, registry, register } = await createTestWorkspaces();
   const filePath = pathOf('a.qav');
   const sourceRefs = {
@@ -355,7 +355,11 @@ test('of saves that overlap the last one stays, though the first has released th
       return service.save({ ...content, filePath, sourceFilePath: null });
     }),
   );
-  expect([registry.size, await bytesOf(answers[2])]).toEqual([2, SOURCES]);
+  expect([registry.size, await bytesOf(answers[2]), await bytesOf({ sourceRefs })]).toEqual([
+    2,
+    SOURCES,
+    SOURCES,
+  ]);
   expect((await service.open(filePath)).snapshot.contentRevision).toBe(3);
 });
 

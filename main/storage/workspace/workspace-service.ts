@@ -48,8 +48,6 @@ export class WorkspaceService {
   readonly #countsByPath = new Map<string, ReusableCounts>();
   /** Else a slow save of an older state could replace the file after a newer one. */
   readonly #inTurn = oneAtATime();
-  /** By the id of a reference that a save has released: a request made before its answer still names that one. */
-  readonly #successors = new Map<string, SourceRef>();
   /** By path, of the file as this run has opened or written it. */
   readonly #seals = new Map<string, string | undefined>();
 
@@ -216,18 +214,10 @@ export class WorkspaceService {
       }
     }
     const sent = Object.entries(request.sourceRefs ?? {}).filter(([, reference]) => reference);
-    const sourceRefs = Object.fromEntries(sent.map(([id, reference]) => [id, this.#latest(reference)]));
-    const written = await saveV2({ ...request, sourceRefs }, manager, documents, recovery);
-    for (const [id, successor] of Object.entries(written.sourceRefs))
-      if (Object.hasOwn(sourceRefs, id)) this.#successors.set(sourceRefs[id].id, successor);
-    return written;
-  }
-
-  #latest(reference: SourceRef): SourceRef {
-    let latest = reference;
-    for (let next = this.#successors.get(latest.id); next; next = this.#successors.get(next.id))
-      latest = next;
-    return latest;
+    const sourceRefs = Object.fromEntries(
+      sent.map(([id, reference]) => [id, { ...reference, id: documents.latestId(reference.id) }]),
+    );
+    return saveV2({ ...request, sourceRefs }, manager, documents, recovery);
   }
 
   /** Also notes the counts that the recent list shows. */
