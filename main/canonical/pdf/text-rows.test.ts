@@ -38,7 +38,8 @@ test.each([
   ['before a mark that can not begin a line', 12, ['联系电话1376655443', '3，已经核实']],
   ['a mail address, cut before a wide letter', 5, ['lin.yue@exa', 'mple.cn']],
   ['a mail address, cut before its end', 0, ['lin.yue@example.com', '.cn']],
-])('a value that fills a cell goes on below, %s', (_name, room, lines) => {
+  ['a name that is written downwards, with room beside it', 30, ['李', '少', '恒']],
+])('a value goes on in the next line of its cell, %s', (_name, room, lines) => {
   expect(readCell(room, lines)).toBe(lines.join(''));
 });
 

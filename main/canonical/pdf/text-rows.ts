@@ -114,13 +114,19 @@ function* rowsOfCells<T extends PageText>(cells: readonly T[][]): Generator<Read
   if (open.length > 0) yield { members: open, isTableLike: true };
 }
 
+/** 李 above 少 and 恒, also where the cell has room for more beside them */
+const isOneCharacter = <T>({ members }: ReadRow<T>): boolean =>
+  members.length === 1 && /^\s*\p{Script=Han}\s*$/u.test(members[0].text);
+
 /** The lines of a cell; those that one text fills are one, so that a name is whole wherever it is broken. */
 function textsOfCell<T extends PageText>(cell: readonly T[]): ReadRow<T>[] {
   const texts: ReadRow<T>[] = [];
+  const rows = [...readingRows(cell)];
+  const isWrittenDownwards = rows.every(isOneCharacter);
   let above: Piece<T>[] | undefined;
-  for (const row of readingRows(cell)) {
+  for (const row of rows) {
     const [first, ...others] = row.members;
-    if (above && isFull(above, first)) {
+    if (above && (isWrittenDownwards || isFull(above, first))) {
       const separator = isNumberInGroups(above.at(-1)!.text, first.text) ? ' ' : '';
       texts.at(-1)!.members.push({ ...first, separator }, ...others);
     } else texts.push({ ...row, members: [...row.members] });
