@@ -62,6 +62,9 @@ describe('detectStructuredPiiMatches', () => {
     expect(found('li@example.com021-55556667 0571-86543210E-mail，A0571-86543210')).toEqual([
       ...['email li@example.com', 'landline 021-55556667', 'landline 0571-86543210'],
     ]);
+    expect(found('李娜_021-55556666_20240501，ABC_021-55556667，电话___021-55556668___')).toEqual([
+      ...['landline 021-55556666', 'landline 021-55556668'],
+    ]);
     expect(found('养老 201207-201512 42 2,874.00\n1 9405119000 灯具')).toEqual([]);
     expect(found('证件110101     20000307123X')).toEqual([]);
     expect(found('汇入青禾银行 024 788123456')).toEqual(['bank_card 024 788123456']);

@@ -393,7 +393,9 @@ const PHONE_LABEL =
 export const CALLED_BEFORE =
   /(?:(?<![a-z])(?:tel|(?:tele)?phone|mob(?:ile)?|cell|hp|fax|qq|wechat|whatsapp|contact)|(?:电话|手机|联系方式)[^\d\n]{0,6}|@[\w.-]{1,40}\.[a-z]{2,4})$/i;
 const NEXT_LABEL = /^(?:e-?mail|fax|tel|phone|mob|ext|web|www\.|https?:|qq|wechat|addr?)/i;
-const LATIN = /[A-Za-z_]/;
+/** ABC_021-55556666 is the number of a part. In 李娜_021-55556666_20240501 and on the lines of a form, the marks only part. */
+const CODE_BEFORE = /[A-Za-z](?:\w*_)?$/;
+const CODE_BEHIND = /^_*[A-Za-z]/;
 
 function isStructuredValue(text: string, match: PIIMatch): boolean {
   const { start, end } = match.position;
@@ -409,9 +411,9 @@ function isStructuredValue(text: string, match: PIIMatch): boolean {
   if (match.type === 'landline') {
     // Fax+86-21-6512-3456, 0571-86543210E-mail
     const before = text.slice(Math.max(0, start - LABEL_DISTANCE), start);
-    const isApart =
-      !LATIN.test(before.at(-1) ?? '') || PHONE_LABEL.test(before) || CALLED_BEFORE.test(before);
-    return isApart && (!LATIN.test(text.charAt(end)) || NEXT_LABEL.test(text.slice(end, end + 8)));
+    const behind = text.slice(end, end + 8);
+    const isApart = !CODE_BEFORE.test(before) || PHONE_LABEL.test(before) || CALLED_BEFORE.test(before);
+    return isApart && (!CODE_BEHIND.test(behind) || NEXT_LABEL.test(behind));
   }
   return true;
 }

@@ -211,6 +211,7 @@ const FOUND: Record<string, [text: string, ...findings: string[]][]> = {
       'landline landline +86 10 8520 0433',
     ],
     ['热线4008-371-926', 'hotline_400_800 hotline_400_800 4008-371-926'],
+    ['张伟-400-810-8888，HX-400-810-8889', 'hotline_400_800 hotline_400_800 400-810-8888'],
   ],
   'accounts and codes': [
     [
