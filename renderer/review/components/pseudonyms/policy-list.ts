@@ -108,9 +108,8 @@ export function entryViewOf(entry: PseudonymPanelEntry, policy: ListPolicy): Ent
     return { value: token, isEditable: true, notes: [{ text: '可回填', tone: 'success' }] };
   }
   const notes: EntryView['notes'] = [{ text: '不可逆', tone: 'neutral' }];
-  // Outside the mixed mode, and in the cells of a table, the entry's own text is what gets written.
-  const isOwnText = !policy.selective || (action === 'pseudonym' && !policy.allowAmountFuzz);
-  if (isOwnText) return { value: token, isEditable: false, notes };
+  // Outside the mixed mode the entry's own text is what gets written.
+  if (!policy.selective) return { value: token, isEditable: false, notes };
   const occurrences = entry.amountFuzzOccurrences ?? [
     { original: entry.normalized, meta: entry.amountFuzzMeta },
   ];
@@ -121,5 +120,8 @@ export function entryViewOf(entry: PseudonymPanelEntry, policy: ListPolicy): Ent
     notes.push({ text: '无法可靠解析，已降完全遮蔽', tone: 'warning' });
   else if (rendered.some(({ unchanged }) => unchanged))
     notes.push({ text: '数值未改变，仅添加约数', tone: 'warning' });
-  return { value: [...new Set(rendered.map(({ text }) => text))].join(' / '), isEditable: false, notes };
+  // In the cells of a table it is so in the mixed mode, too.
+  const isOwnText = action === 'pseudonym' && !policy.allowAmountFuzz;
+  const texts = isOwnText ? [token] : rendered.map(({ text }) => text);
+  return { value: [...new Set(texts)].join(' / '), isEditable: false, notes };
 }
