@@ -1,11 +1,11 @@
 // What the export of a spreadsheet will write, fixed at the moment at which the user confirms it.
 import type { TableExportRequest } from '#bridge/contract/excel.ts';
+import { isAmountFigure } from '#renderer/project/pseudonyms/project-pseudonyms.ts';
 import { amountDisplayOf } from '#renderer/review/model/amounts/render-amount.ts';
 import {
   assertNoPseudonymMigrationNeeded,
   hasLegacyConflict,
 } from '#renderer/review/model/pseudonyms/entry-merge.ts';
-import { innerTextOf } from '#renderer/review/model/pseudonyms/token-forms.ts';
 import { pseudonymKeyOf } from '#renderer/views/sheet-review/draft/marks.ts';
 import { writtenMark } from '#renderer/views/sheet-review/draft/pseudonym-sync.ts';
 import {
@@ -15,7 +15,6 @@ import {
 } from '#renderer/workbench/documents/batch-item.ts';
 import { exportModeFromDraft } from '#renderer/workbench/documents/export-modes.ts';
 import { resolveItemProfile } from '#renderer/workbench/job/profile-in-force.ts';
-import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { NamePartTest } from '#shared/entities/name-parts.ts';
 import type { MaskedMatch } from '#shared/entities/pii-match.ts';
 import { reviewedPlanWork } from '#shared/entities/reviewed-plan.ts';
@@ -59,10 +58,7 @@ const matchOf = ({
 
 /** A range may stand for several sums, and a restore would put one of them wherever it stands. */
 function withFigureAsMask(mark: TableEntity): TableEntity {
-  const isFigure =
-    mark.action === 'pseudonym' &&
-    normalizeEntityType(mark.type) === 'contract_amount' &&
-    innerTextOf(mark.replacement) === null;
+  const isFigure = mark.action === 'pseudonym' && isAmountFigure(pseudonymKeyOf(mark), mark.replacement);
   return isFigure ? { ...mark, action: 'full_star' } : mark;
 }
 
