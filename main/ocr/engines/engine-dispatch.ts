@@ -7,6 +7,7 @@ import {
   holdsCentre,
   intersectionOf,
 } from '#shared/geometry/box-math.ts';
+import type { Rect } from '#shared/geometry/boxes.ts';
 import type { OcrEngineId, OcrQualityPlan } from '#shared/ocr/engines.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import type { OcrImageResult, OcrLine, OcrRecognizeOptions } from '../ocr-result.ts';
@@ -91,24 +92,26 @@ export async function dispatchOcrEngineBatch(
     rethrowCancellation(error, cancelSignal);
     return [];
   });
-  const placed = results.map((result, index) => ({
-    ...result,
-    texts: result.texts.map((line) => withCharBoxes(line, own[index]?.texts ?? [])),
-  }));
+  const placed = results.map((result, index) => {
+    const characters = characterPlaces(own[index]?.texts ?? []);
+    return { ...result, texts: result.texts.map((line) => withCharBoxes(line, characters)) };
+  });
   return annotate(placed, engine, plan);
 }
+
+const characterPlaces = (lines: readonly OcrLine[]): Rect[] =>
+  lines
+    .flatMap(({ charBoxes = [] }) => charBoxes)
+    .filter(({ char }) => char.trim())
+    .map(({ bbox }) => boundsOfPoints(bbox));
 
 /**
  * The optional engines tell only where a line stands. A mask that is placed by the usual width of its characters leaves
  * the first of a name or a number readable, so their places are taken from what the built-in engine has read there.
  */
-function withCharBoxes(line: OcrLine, own: readonly OcrLine[]): OcrLine {
+function withCharBoxes(line: OcrLine, characters: readonly Rect[]): OcrLine {
   const place = boundsOfPoints(line.bbox);
-  const boxes = own
-    .flatMap(({ charBoxes = [] }) => charBoxes)
-    .filter(({ char }) => char.trim())
-    .map(({ bbox }) => boundsOfPoints(bbox))
-    .filter((box) => holdsCentre(place, box));
+  const boxes = characters.filter((box) => holdsCentre(place, box));
   const count = [...withoutSpace(line.text)].length;
   // A paragraph in one box is taken apart elsewhere.
   const isOneRow = boxes.every((box) => Math.abs(centreYOf(box) - centreYOf(place)) < box.height / 2);
