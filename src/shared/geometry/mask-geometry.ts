@@ -29,6 +29,13 @@ export function pdfMaskGeometryError(pageNumber?: number): Error & { code: strin
   return codedError('PDF_MASK_GEOMETRY_REQUIRED', `PDF${page}遮盖范围无法定位，请重新校准后再导出。`);
 }
 
+type BoxFields = Pick<NonNullable<ReviewedMatch['meta']>, 'bbox' | 'bboxes'>;
+
+/** The notes of a finding know its places better than its own fields, unless their list is empty. */
+export function boxFieldsOf({ bbox, bboxes, meta }: BoxFields & { meta?: BoxFields }): BoxFields {
+  return { bbox: meta?.bbox ?? bbox, bboxes: meta?.bboxes?.length ? meta.bboxes : bboxes };
+}
+
 export function matchBoxes(match: ReviewedMatch): readonly PageBox[] {
   if (match.meta?.bboxes?.length) return match.meta.bboxes;
   if (match._splitBboxes?.length) return match._splitBboxes;

@@ -4,7 +4,13 @@ import { isRejectedEntity } from '#shared/workspace/finding-origin.ts';
 import type { PIIMatch, PIIMatchMeta } from '../entities/pii-match.ts';
 import { areaOf, boundsOfPoints, cornersOf, holdsCentre, isValidRect, scaleRect } from './box-math.ts';
 import type { PageBox, Rect, Size } from './boxes.ts';
-import { isPageNumber, matchBoxes, PDF_PAGE_TOP_ORIGIN, pdfMaskGeometryError } from './mask-geometry.ts';
+import {
+  boxFieldsOf,
+  isPageNumber,
+  matchBoxes,
+  PDF_PAGE_TOP_ORIGIN,
+  pdfMaskGeometryError,
+} from './mask-geometry.ts';
 import { shortPseudonymsOf } from './short-pseudonyms.ts';
 
 /** Boxes that review moved and that name no space are measured from a point beside the page's corner. */
@@ -107,8 +113,7 @@ export function assertMasksPlaced(matches: readonly PIIMatch[]): void {
 
 function givenBoxesOf(match: PIIMatch): MaskBox[] {
   const { meta } = match;
-  const bboxes = meta?.bboxes?.length ? meta.bboxes : match.bboxes;
-  return matchBoxes({ ...match, meta: { bbox: meta?.bbox ?? match.bbox, bboxes } }).map((box) => ({
+  return matchBoxes({ ...match, meta: boxFieldsOf(match) }).map((box) => ({
     ...box,
     pageNumber: Number(box?.pageNumber ?? match.pageNumber ?? meta?.pageNumber),
   }));

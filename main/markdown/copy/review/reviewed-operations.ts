@@ -4,7 +4,7 @@
 import type { PIIMatch, PIIMatchMeta, TextSpan } from '#shared/entities/pii-match.ts';
 import { leavesAsPseudonym } from '#shared/entities/pseudonym-marks.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
-import { matchBoxes } from '#shared/geometry/mask-geometry.ts';
+import { boxFieldsOf, matchBoxes } from '#shared/geometry/mask-geometry.ts';
 import { withoutHidden } from '#shared/masked-parts.ts';
 import { isFiniteNumber, isObject, textOf, trimmedTextOf } from '#shared/unknown-values.ts';
 import { markdownCompactText } from '../text-forms.ts';
@@ -150,11 +150,11 @@ function isValidRect(value: unknown): value is Rect {
   return [x, y, width, height].every(isFiniteNumber) && Number(width) > 0 && Number(height) > 0;
 }
 
-function boxesOf({ bbox, bboxes, meta }: PIIMatch): PageBox[] {
+function boxesOf(match: PIIMatch): PageBox[] {
+  const { meta } = match;
   const own = meta?.regionAmountSourceBbox ?? (meta?.imagePath && meta.imageBbox);
   // Those that are painted. Beside several boxes, the single one is only what lies around them.
-  const painted = { bbox: meta?.bbox ?? bbox, bboxes: meta?.bboxes?.length ? meta.bboxes : bboxes };
-  const given: readonly unknown[] = own ? [own] : matchBoxes({ meta: painted });
+  const given: readonly unknown[] = own ? [own] : matchBoxes({ meta: boxFieldsOf(match) });
   return given.filter(isValidRect).map((box) => ({ ...box }));
 }
 

@@ -3,7 +3,7 @@ import type { IncomingEntity, ReviewEntity } from '#renderer/review/model/review
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { bottomOf, intersectBoxes, intersectionOf, isSameRect, rightOf } from '#shared/geometry/box-math.ts';
 import type { PageBox, Rect } from '#shared/geometry/boxes.ts';
-import { maskShapeOf, matchBoxes, PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
+import { boxFieldsOf, maskShapeOf, matchBoxes, PDF_PAGE_TOP_ORIGIN } from '#shared/geometry/mask-geometry.ts';
 import {
   convertedBox,
   hasUnverifiedLocation,
@@ -22,11 +22,7 @@ export const isApproximateFallbackBox = (entity: IncomingEntity): boolean =>
 
 /** In the space that the finding's `meta` names. */
 export function storedBoxesOf(entity: IncomingEntity): readonly PageBox[] {
-  const { meta, _splitBboxes } = entity;
-  return matchBoxes({
-    _splitBboxes,
-    meta: { bbox: meta?.bbox ?? entity.bbox, bboxes: meta?.bboxes?.length ? meta.bboxes : entity.bboxes },
-  });
+  return matchBoxes({ _splitBboxes: entity._splitBboxes, meta: boxFieldsOf(entity) });
 }
 
 export function pageNumberOfBox(box: PageBox, entity: IncomingEntity): number {
