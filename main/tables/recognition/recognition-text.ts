@@ -4,6 +4,7 @@ import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { headingsOfNameParts } from '#main/entities/fields/split-names.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isRegisteredName } from '#shared/entities/org-suffix.ts';
+import { excelPosition } from '#shared/tables/cell-address.ts';
 import { showsOther } from '#shared/tables/table-text.ts';
 import type { SheetCell, SheetRegion, TableSheet } from '#shared/tables/workbook.ts';
 import { writtenDateOf } from '#shared/tables/written-date.ts';
@@ -25,6 +26,7 @@ import {
 } from './header-fields.ts';
 import { type AnalysedSheet, analyzeExcelSheetStructure, namesSomebody } from './sheet-structure.ts';
 import { isUnitOfSums } from './sums-by-heading.ts';
+import { uprightSheet } from './turned-lists.ts';
 
 export const SPAN_SEPARATOR = '\n；\n';
 
@@ -310,12 +312,23 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
   }
 }
 
+/** Row by row, also where the list is read column by column. */
+function fieldsOfCells(sheet: RecognisedSheet): Iterable<FieldOfCell> {
+  const upright = sheet.structure ? undefined : uprightSheet(sheet);
+  if (!upright) return cellsWithFields(sheet);
+  const places = [...cellsWithFields(upright)].map((ofCell) => ({
+    ofCell,
+    ...excelPosition(ofCell.cell.ref),
+  }));
+  return places.sort((a, b) => a.row - b.row || a.col - b.col).map(({ ofCell }) => ofCell);
+}
+
 /** A sheet that carries its `structure` is not analysed again. */
 export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionText {
   let text = '';
   const spans: RecognitionSpan[] = [];
   const columns: Record<string, Weights> = {};
-  for (const { cell, isLabel, heading, column, ...ofCell } of cellsWithFields(sheet)) {
+  for (const { cell, isLabel, heading, column, ...ofCell } of fieldsOfCells(sheet)) {
     const { field } = ofCell;
     const isAlone = isLabel || KNOWN_ALONE.includes(field ?? '');
     if (PICTURE_FORMULA.test(cell.formula ?? '')) continue;
