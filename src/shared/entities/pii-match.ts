@@ -250,6 +250,8 @@ interface ReplacementMeta {
   /** In the first finding: where several pseudonyms were written as one. */
   markdownRestoreGroups?: { token: string; original: string }[];
   pdfRegionCoordinatesUnresolved?: boolean;
+  /** The rest of its text stood on a page that the user deleted. */
+  isCutOff?: boolean;
 }
 
 /** What table detection knows of the cell. */

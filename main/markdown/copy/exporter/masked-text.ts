@@ -32,10 +32,12 @@ export function maskPdfText(
     matches,
     structureLayout: readLayout(canonicalDocument),
   });
-  return { sanitization: masked.sanitization, text: paragraphsOf(masked).join('\n\n') };
+  // Two lines may look alike only once they are masked.
+  const noise = pageNumberNoiseUnitIds(canonicalDocument);
+  return { sanitization: masked.sanitization, text: paragraphsOf(masked, noise).join('\n\n') };
 }
 
-function paragraphsOf({ sanitization, layout }: MaskedDocument): string[] {
+function paragraphsOf({ sanitization, layout }: MaskedDocument, noise: ReadonlySet<string>): string[] {
   const items = layoutItemsFromUnits(sanitization.document);
   const source = {
     itemsByUnitId: new Map(items.map((item) => [item.unitId, item])),
@@ -43,7 +45,6 @@ function paragraphsOf({ sanitization, layout }: MaskedDocument): string[] {
     literalBlockIds: new Set<string>(),
     onListMarker: () => undefined,
   };
-  const noise = pageNumberNoiseUnitIds(sanitization.document);
   return layout
     .filter(({ unitIds }) => !unitIds.every((id) => noise.has(id)))
     .flatMap((block) => readBlock(block, source) ?? [])

@@ -80,8 +80,10 @@ function resolveBySourceOffsets(
   { sourceText, unitsAt, unitsByPage }: ResolutionContext,
 ): Resolution | undefined {
   const { original, pageNumber, sourceStart: start = -1, sourceEnd: end = -1 } = operation;
-  const form = compactCompareText(original);
-  if (start < 0 || !form || compactCompareText(sourceText.slice(start, end)) !== form) return undefined;
+  const whole = compactCompareText(original);
+  const written = compactCompareText(sourceText.slice(start, end));
+  const form = operation.isCutOff && whole.includes(written) ? written : whole;
+  if (start < 0 || !form || written !== form) return undefined;
   const found = unitsAt({ start, end });
   const covered = found.map(({ unit, inUnit }) => unit.text.slice(inUnit.start, inUnit.end)).join('');
   if (compactCompareText(covered) !== form) return undefined;

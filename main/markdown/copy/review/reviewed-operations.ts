@@ -39,6 +39,8 @@ export interface ReviewedOperation {
   coversBoxes?: true;
   /** In a Word file: the picture in which its boxes are measured. */
   imagePath?: string;
+  /** A part of its text stood on a page that has left. */
+  isCutOff?: true;
   /** Its mask tells the reader who is meant. */
   isPseudonym?: true;
 }
@@ -103,6 +105,7 @@ function operationOf(match: ReviewedMatch, index: number, sourceText: string): R
     ...(typeof meta.imagePath === 'string' && { imagePath: meta.imagePath }),
     ...(isRegion && { manualGeometricAnchor: true }),
     ...(isDetected && { detectedMark: true }),
+    ...(meta.isCutOff === true && { isCutOff: true }),
     ...(leavesAsPseudonym(match) && { isPseudonym: true }),
     ...(isUsers && !isRegion && bboxes.length > 0 && { coversBoxes: true }),
   };

@@ -121,7 +121,9 @@ function moveMatch(
   const last = kept.at(-1)!;
   const start = first.newStart + Math.max(0, span.start - first.unit.globalStart);
   const end = last.newStart + Math.min(last.unit.text.length, span.end - last.unit.globalStart);
-  return withMatchOffsets(onKeptPages, start, Math.max(start, end));
+  const moved = withMatchOffsets(onKeptPages, start, Math.max(start, end));
+  // It keeps its whole text, by which the copy is searched for places without a mark.
+  return kept.length < covered.length ? { ...moved, meta: { ...moved.meta, isCutOff: true } } : moved;
 }
 
 /** A deleted page permits nothing on the others, nor does the part of a text that stood on it. */

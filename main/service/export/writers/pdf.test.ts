@@ -93,15 +93,18 @@ test('a finding whose original is hidden is masked by its text', async () => {
 });
 
 describe('without some of its pages', () => {
-  const PAGES = ['甲：覃玉海。', '乙：覃玉海。', '丙：覃玉海。', '丁：覃玉海。'];
-  const document = fromPdfOcrPages({
-    fileName: 'a.pdf',
-    fileType: 'scanned_pdf',
-    pages: PAGES.map((text, at) => {
-      const lines = [{ text, bbox: boxOf(0, 0, text.length) }];
-      return { ...PAGE, pageNumber: at + 1, ocrText: text, lines };
-    }),
-  });
+  const scanOf = (...texts: string[]) =>
+    fromPdfOcrPages({
+      fileName: 'a.pdf',
+      fileType: 'scanned_pdf',
+      pages: texts.map((text, at) => {
+        const lines = text
+          .split('\n')
+          .map((each, line) => ({ text: each, bbox: boxOf(line, 0, each.length) }));
+        return { ...PAGE, pageNumber: at + 1, ocrText: text, lines };
+      }),
+    });
+  const document = scanOf('甲：覃玉海。', '乙：覃玉海。', '丙：覃玉海。', '丁：覃玉海。');
   const onPage = (pageNumber: number): PIIMatch => {
     const match = found('覃玉海', 0);
     const start = document.units[pageNumber - 1].globalStart + 2;
@@ -118,5 +121,26 @@ describe('without some of its pages', () => {
   ])('a name is readable where the user left it: %s', async (_case, deletedPageNumbers, kept, text) => {
     const request = { matches: [onPage(2)], keptMatches: kept.map(onPage), deletedPageNumbers };
     expect(await writtenText(request, document)).toBe(text);
+  });
+
+  it('hides what is left of a name, and the whole name elsewhere', async () => {
+    const twoPages = scanOf('甲：覃玉', '海到场，覃玉海离场。');
+    const bboxes = [boxOf(0, 2, 2), { ...boxOf(0, 0, 1), pageNumber: 2 }];
+    const match = found('覃玉海', 0);
+    const wrapped = { ...match, position: { start: 2, end: 7 }, meta: { ...match.meta, bboxes } };
+    const request = { matches: [wrapped], deletedPageNumbers: [1] };
+    expect(await writtenText(request, twoPages)).toBe('某到场，某离场。');
+  });
+
+  it('shows the first lines of two pages that are alike only by their masks', async () => {
+    const parties = scanOf('被告：覃玉海。\n甲方付款。', '被告：韦承志。\n乙方交货。');
+    const names = ['覃玉海', '韦承志'].map((original, at): PIIMatch => {
+      const start = parties.text.indexOf(original);
+      const match = found('覃玉海', 0);
+      const bbox = { ...boxOf(0, 3, 3), pageNumber: at + 1 };
+      const position = { start, end: start + 3 };
+      return { ...match, original, position, pageNumber: at + 1, meta: { ...match.meta, bbox } };
+    });
+    expect(await writtenText({ matches: names }, parties)).toBe('被告：某。甲方付款。被告：某。乙方交货。');
   });
 });
