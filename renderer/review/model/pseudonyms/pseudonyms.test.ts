@@ -497,6 +497,25 @@ test('a number does not change with each opening because a better token is taken
   expect(review.shown()).toBe('【姓名001】【顾某1】');
 });
 
+test('sums that have left with numbers get them back after ranges', () => {
+  const left: [string, string][] = [];
+  const amountDisplay = ref(amountDisplayOf());
+  const screen = { issued: () => left, amountDisplay: () => amountDisplay.value };
+  const review = reviewOf('{a468万元}、{a500万元}、{a620万元}', screen);
+  const numbers = review.draftPseudonymEntries();
+  const leave = () => {
+    for (const { key, autoValue } of review.draftPseudonymEntries()) left.push([key, autoValue]);
+  };
+  leave();
+  amountDisplay.value = { ...amountDisplay.value, tierMode: 'semantic' };
+  review.recomputePseudonymEntries();
+  expect(review.shown()).toBe('100万～1000万元（区间）'.repeat(3));
+  leave();
+  amountDisplay.value = amountDisplayOf();
+  review.recomputePseudonymEntries();
+  expect(review.draftPseudonymEntries()).toEqual(numbers);
+});
+
 test('a seal is numbered as a seal', () => {
   expect(reviewOf('{s印章}').shown()).toBe('【印章001】');
 });

@@ -12,6 +12,7 @@ import {
   createNumbering,
   documentTokenLabelOf,
   type EntryOptions,
+  isOfOtherTier,
   proposalsOf,
   proposeTokens,
   showsNamePart,
@@ -174,7 +175,14 @@ export function recomputeEntries(
       keepsSavedToken(earlier, proposal);
     const left = members.flatMap((each) => issuedTo.get(each) ?? []).map(([, token]) => token);
     const stays = earlier && (isSaved || earlier.locked || left.length > 0);
-    const kept = reclaim(members, stays ? [earlier.autoValue, ...left] : left);
+    const tier = { tierMode: amountText === null ? 'code' : 'semantic' } as const;
+    const fitting = [
+      ...(stays ? [earlier] : []),
+      ...left.map((token) => newPseudonymEntry(key, token, count)),
+    ]
+      .filter((entry) => !isOfOtherTier(entry, tier))
+      .map(({ autoValue }) => autoValue);
+    const kept = reclaim(members, fitting);
     const entry = newPseudonymEntry(
       key,
       amountText ?? tokenFor(documentTokenLabelOf(pseudonymEntryTypeOf({ key })), kept, proposal),
