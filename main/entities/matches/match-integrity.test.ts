@@ -108,6 +108,11 @@ describe('of findings at the same place', () => {
       ['other', 'other'],
     ],
     [
+      'what the task was told to mask stays, though it reads like a person',
+      [found('name_cn', '恒川'), found('other', '恒川', { meta: { forceDetected: true } })],
+      ['other'],
+    ],
+    [
       'a name in a longer text that the user wants masked stays',
       [
         found('name_cn', '王建国', { at: 2 }),
