@@ -80,37 +80,40 @@ function uncheckedMarksNoteOf(item: BatchItem): string {
 /**
  * The back end keeps this record, so it also knows of a document that was never shown and of a repeated check. What
  * was open stays so until every page has been looked at.
+ * @param isOwn It was made for this review just now.
  */
-async function openChecksOf(item: BatchItem): Promise<VisualType[]> {
+async function openChecksOf(item: BatchItem, isOwn: boolean): Promise<VisualType[]> {
   const { uncheckedVisualTypes, totalPages } = item.pages;
   const digest = hasCheckRecord(item) && item.canonicalDocument?.reviewSource?.sourceSha256;
   if (!digest) return [...uncheckedVisualTypes];
   const { matrix } = await pelno().desensitization.visualCheckMatrixGet({ docId: visualIdOfDigest(digest) });
   const deleted = new Set(pageDraftOf(item)?.deletedPageNumbers);
-  const keptPages = Array.from({ length: totalPages }, (_, at) => at + 1).filter(
-    (page) => !deleted.has(page),
-  );
+  const pages = Array.from({ length: totalPages }, (_, at) => at + 1);
+  const keptPages = pages.filter((page) => !deleted.has(page));
   return MARKS.filter((type) => {
     const checks = matrix?.types[type]?.pages ?? {};
-    const hasFailed = Object.entries(checks).some(
-      ([page, check]) =>
-        !deleted.has(Number(page)) &&
-        (check.status === 'failed' || (check.status === 'skipped' && check.reasonCode === 'check-disabled')),
+    const failed = Object.entries(checks).flatMap(([page, check]) =>
+      check.status === 'failed' || (check.status === 'skipped' && check.reasonCode === 'check-disabled')
+        ? Number(page)
+        : [],
     );
-    return hasFailed || (uncheckedVisualTypes.includes(type) && !keptPages.every((page) => checks[page]));
+    // Without a gap it may tell of another review of the same file, whose findings are not here.
+    const isOfAnother = !isOwn && failed.length === 0 && pages.every((page) => checks[page]);
+    const isDone = !isOfAnother && keptPages.every((page) => checks[page]);
+    return failed.some((page) => !deleted.has(page)) || (uncheckedVisualTypes.includes(type) && !isDone);
   });
 }
 
 /** The back end's record ends with the application, while a review file has to go on warning. */
 export async function keepOpenChecks(item: BatchItem): Promise<void> {
   if (!hasCheckRecord(item)) return;
-  const open = await openChecksOf(item).catch(() => item.pages.uncheckedVisualTypes);
+  const open = await openChecksOf(item, true).catch(() => item.pages.uncheckedVisualTypes);
   item.pages = { ...item.pages, uncheckedVisualTypes: open.filter((type) => type !== 'seal') };
 }
 
 /** "印章、手写签名"; empty when every search for marks came to its end. */
 export async function uncheckedMarksOf(item: BatchItem): Promise<string> {
-  const types = new Set(await openChecksOf(item));
+  const types = new Set(await openChecksOf(item, false));
   if (lacksSealCheck(item)) types.add('seal');
   return [...types].map((type) => entityTypeLabel(type)).join('、');
 }

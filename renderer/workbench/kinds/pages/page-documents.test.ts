@@ -421,6 +421,8 @@ test('a failed search for signatures is still told after reopening, until it was
   const reopened = () => restorePdfDocument(storedPdf(item), item).pages?.uncheckedVisualTypes;
   expect(reopened()).toEqual(['signature']);
   hasFailed = false;
+  // The same file was read for another review.
+  expect(await uncheckedMarksOf(item)).toBe('手写签名');
   await usePageRechecks().followVisualCheck(item, Promise.resolve([]));
   expect(reopened()).toEqual([]);
 });
