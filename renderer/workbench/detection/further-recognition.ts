@@ -239,12 +239,9 @@ export const useFurtherRecognition = defineStore('workbench-further-recognition'
     await begin(item, async (signal) => {
       try {
         const added = await readPictures(item, signal);
-
-        showToast(
-          added > 0
-            ? `图片文字识别完成，已补充 ${added} 条候选敏感信息，请人工复核`
-            : '图片文字识别完成，未发现新的候选敏感信息',
-        );
+        const result = added > 0 ? `已补充 ${added} 条候选敏感信息，请人工复核` : '未发现新的候选敏感信息';
+        // Nobody looks for these in the pictures of a Word file.
+        showToast(`图片文字识别完成，${result}；图片中的印章和签名请自行查看并框选`);
       } catch (error) {
         setScan(item, { status: isAbortError(error) ? 'canceled' : 'error' });
         if (documents.findItemById(item.id) !== item) return;

@@ -215,7 +215,7 @@ test('pictures are offered for reading although a face was found in one; a secon
   await done;
   await nextTick();
   expect(liveTexts(item)).toEqual(['张建国', '王芳']);
-  expect(page.toasts().at(-1)).toContain('已补充 1 条');
+  expect(page.toasts().at(-1)).toMatch(/已补充 1 条.*印章和签名请自行查看并框选$/);
   expect(useConfirmStore().active).toBeNull();
 });
 

@@ -41,12 +41,16 @@ function inScannedText(entity: ReviewEntity): ReviewEntity {
 }
 
 /**
- * The findings with offsets that can be compared. What the user added on a picture has made-up ones behind the text,
- * and two Markdown findings may share a stretch of source and yet be two places for the export.
+ * The findings with offsets that can be compared. What the user added on a picture has made-up ones behind the text, a
+ * face that was found there seems to stand at its beginning, and two Markdown findings may share a stretch of source and
+ * yet be two places for the export.
  */
 function comparable(entities: readonly ReviewEntity[], { text, markdown }: ReviewedText): ReviewEntity[] {
   if (markdown) return entities.map(inScannedText);
-  return entities.filter((entity) => entity.startOffset < text.length && !isDrawnOnPicture(entity));
+  return entities.filter(
+    (entity) =>
+      entity.startOffset < text.length && !isDrawnOnPicture(entity) && entity.meta.no_text_replace !== true,
+  );
 }
 
 export function getRenderableEntities(entities: readonly ReviewEntity[], document: ReviewedText): Renderable {
