@@ -88,6 +88,7 @@ export async function readFormulaFragments(
         if (telling.length + others.length === 0) continue;
         const isValue = values.has(tableCellKey(id, ref));
         const read = isCut || isValue ? cellsReadBy(formula, name) : undefined;
+        const kept = masks.keptOn(id, ref);
         const taken: Piece[] = [];
         for (const piece of [...telling, ...others]) {
           if (taken.some((other) => spansOverlap(other, piece))) continue;
@@ -96,9 +97,10 @@ export async function readFormulaFragments(
           const mark = isPart ? read?.marks.find((one) => one.text.includes(piece.text)) : undefined;
           if (!mark && !telling.includes(piece)) continue;
           taken.push(piece);
+          const isKept = kept.some(({ start, end }) => start <= piece.start && piece.end <= end);
           if (mark && isValue) mask(cell, piece, mark);
-          else if (mark) note(col, piece.text);
-          else {
+          else if (mark && !isKept) note(col, piece.text);
+          else if (!mark) {
             const places = runs.get(piece.text) ?? { columns: new Set(), results: [] };
             runs.set(piece.text, places);
             // The region that is looked up for an identity number is a part of some address by chance.
@@ -108,7 +110,7 @@ export async function readFormulaFragments(
             // The text of a cell itself would keep that of its whole block in memory.
             if (isValue && isPart && !isChance)
               places.results.push(structuredClone([{ ref, text, type, display }, piece]));
-            else places.columns.add(col);
+            else if (!isKept) places.columns.add(col);
           }
         }
       }

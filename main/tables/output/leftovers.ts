@@ -140,8 +140,11 @@ async function readKeptFormulas(
     for await (const { cells } of source.iterate(id, signal)) {
       for (const { formula, ref, type, text, literals } of cells) {
         if (formula === undefined || frozen.has(tableCellKey(id, ref)) || isLive(formula)) continue;
-        if (type === 'str') note(KEPT_FORMULA, text);
-        for (const literal of literals) note(KEPT_FORMULA, renameSheets(literal.text));
+        const kept = masks.keptOn(id, ref);
+        const withoutKept = (words: string) =>
+          kept.reduce((rest, mark) => rest.replaceAll(mark.text, '\n'), words);
+        if (type === 'str') note(KEPT_FORMULA, withoutKept(text));
+        for (const literal of literals) note(KEPT_FORMULA, withoutKept(renameSheets(literal.text)));
         for (const digits of withoutLiterals(formula).match(LONG_CONSTANT) ?? []) note(KEPT_FORMULA, digits);
       }
     }

@@ -64,7 +64,7 @@ const withWideStars = (text: string) => text.replaceAll('*', '＊');
 export const markedRows = (entities: readonly TableEntity[]): Set<number> =>
   new Set(entities.map(({ cellRef }) => Number(/\d+$/.exec(cellRef)?.[0]) - 1));
 
-/** The live entities of a request, as the writers ask for them: cell by cell. */
+/** The entities of a request, as the writers ask for them: cell by cell. */
 export class TableMasks {
   /** On cells, and not on what stands beside them. */
   readonly live: TableEntity[];
@@ -73,6 +73,8 @@ export class TableMasks {
   readonly #marksOfTexts = new Map<string, TableEntity[]>();
   readonly #byCell: Map<string, Map<string, TableEntity[]>>;
   readonly #markedRows: Map<string, Set<number>>;
+  /** By the key of a cell, the marks that the user has deleted there. */
+  readonly #keptByCell: Map<string, TableEntity[]>;
   readonly #coversByRow = new Map<string, Map<number, Cover[]>>();
   readonly #inCells: MarkedTexts;
   readonly #anywhere: MarkedTexts;
@@ -93,6 +95,10 @@ export class TableMasks {
     const bySheet = [...groupBy(inText, ({ sheetId }) => sheetId)];
     this.#byCell = new Map(bySheet.map(([id, own]) => [id, groupBy(own, ({ cellRef }) => cellRef)]));
     this.#markedRows = new Map(bySheet.map(([id, own]) => [id, markedRows(own)]));
+    this.#keptByCell = groupBy(
+      entities.filter(({ deleted, target }) => deleted && target !== 'image'),
+      ({ sheetId, cellRef }) => tableCellKey(sheetId, cellRef),
+    );
     this.#inCells = new MarkedTexts(inText, date1904);
     this.#anywhere =
       this.#besideCells.length > 0
@@ -135,6 +141,11 @@ export class TableMasks {
 
   entitiesOn(sheetId: string, ref: string): TableEntity[] | undefined {
     return this.#byCell.get(sheetId)?.get(ref);
+  }
+
+  /** What the user wants to be read in a cell: nobody has to warn him of it. */
+  keptOn(sheetId: string, ref: string): readonly TableEntity[] {
+    return (this.#keptByCell.size > 0 && this.#keptByCell.get(tableCellKey(sheetId, ref))) || [];
   }
 
   /** Where texts stand that are masked in some cell, or beside the cells. */

@@ -441,6 +441,22 @@ test('a result that is a part of a masked text is masked as that is, and named w
   }
 });
 
+test('does not warn of what the user left readable in the result of a formula', async () => {
+  const formula = (text: string) => `<c t="str"><f>VLOOKUP(1,X1:Z9,2)</f><v>${text}</v></c>`;
+  const table = await open(
+    workbookOf({ rows: `<row><c t="str"><v>宋知礼</v></c>${formula('宋知礼')}${formula('知礼')}</row>` }),
+  );
+  const name = markOn(table.book, 'A1', '宋知礼', '【宋某】');
+  const kept = [markOn(table.book, 'B1', '宋知礼', ''), markOn(table.book, 'C1', '知礼', '')].map((mark) => ({
+    ...mark,
+    deleted: true,
+  }));
+  const placesWith = async (entities: TableEntity[]) =>
+    (await exported(table, entities, 'xlsx')).leftovers.map(({ place }) => place);
+  expect(await placesWith([name])).toEqual(['保留的公式', '公式结果，C 列']);
+  expect(await placesWith([name, ...kept])).toEqual([]);
+});
+
 test('masks an identity number that a formula shows with an exponent', async () => {
   const shown = '1.10101199003071E+17';
   const rows = `<row><c><v>${shown}</v></c><c t="str"><f>A1&amp;"号"</f><v>${shown}号</v></c></row>`;

@@ -8,6 +8,7 @@ import { entityStatsOf } from '#renderer/workbench/kinds/export/export-plan.ts';
 import type { TablePlan } from '#renderer/workbench/kinds/tables/table-plan.ts';
 import { codeOf } from '#shared/errors.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { selectedExcelEntities } from '#shared/tables/table-entities.ts';
 import type { TableLeftover } from '#shared/tables/workbook.ts';
 import { isObject, textOf } from '#shared/unknown-values.ts';
 import { type ExportNotice, unexaminedNotice } from '../result/export-notices.ts';
@@ -68,7 +69,9 @@ export function exportedTableRowOf(
   processingTime?: number,
 ): ExportedDocument {
   const [{ outputPath }, ...copies] = written;
-  const behindOthers = [...marksBehindOthers(plan.tableRequest.entities).values()].flat();
+  const behindOthers = [
+    ...marksBehindOthers(selectedExcelEntities(plan.tableRequest.entities)).values(),
+  ].flat();
   const hidden = new Set(behindOthers.map(({ id }) => id));
   const matches = plan.matches.filter(({ id }) => !hidden.has(id));
   const uncheckedImages = Math.max(...written.map(({ uncheckedImages = 0 }) => uncheckedImages));

@@ -96,7 +96,8 @@ export function* tablePlanWork(item: BatchItem, isNamePart: NamePartTest): LongW
     formats: outputFormatsOf(item),
     tableRequest: {
       sessionId: excelDocument.sessionId,
-      entities,
+      // Nobody has to be warned of what he left readable.
+      entities: [...entities, ...draft.entities.filter(({ deleted }) => deleted)],
       reviewedPseudonymPlan: yield* reviewedPlanWork(pseudonyms, false),
       formulaConsent: draft.formulaConsent,
       csvUtf8: item.excelCsvUtf8,
