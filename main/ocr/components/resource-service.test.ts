@@ -1,8 +1,11 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';
 import { temporaryFolder } from '#tests/helpers/temporary-folder.ts';
 import { OcrResourceService } from './resource-service.ts';
+
+vi.mock('#main/base/atomic-file.ts', { spy: true });
 
 const DEFAULTS = {
   tier: 'auto',
@@ -52,6 +55,14 @@ test('keeps the valid fields of a damaged file, and writes only those back', asy
       extensionPackages: { b: { state: 'failed', updatedAt: '' } },
     }),
   );
+});
+
+test('a full disk is named in words that the user understands', async () => {
+  const { service } = await serviceWith('');
+  vi.mocked(replaceFileAtomicallySync).mockImplementationOnce(() => {
+    throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+  });
+  expect(() => service.setTierSetting('high')).toThrow('磁盘空间不足');
 });
 
 test('a package moves only along its state machine', async () => {

@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { OcrAnswer, OcrComponentRootView, OcrFailure, OcrResourceStatus } from '#bridge/contract/ocr.ts';
 import { replaceFileAtomicallySync } from '#main/base/atomic-file.ts';
+import { asDataFolderError } from '#main/base/data-folder.ts';
 import type { Environment } from '#platform/environment.ts';
 import { messageOf } from '#shared/errors.ts';
 import type {
@@ -74,8 +75,13 @@ export class OcrResourceService {
   }
 
   writeSettings(document: OcrMachineSettings): void {
-    mkdirSync(dirname(this.#file), { recursive: true });
-    replaceFileAtomicallySync(this.#file, JSON.stringify(document, null, 2));
+    const folder = dirname(this.#file);
+    try {
+      mkdirSync(folder, { recursive: true });
+      replaceFileAtomicallySync(this.#file, JSON.stringify(document, null, 2));
+    } catch (error) {
+      throw asDataFolderError(error, folder);
+    }
   }
 
   getStatus(env: Environment = {}): OcrResourceStatus {

@@ -39,14 +39,15 @@ function knownFacts(title: string, meta: ReportMeta, fields: readonly (keyof Rep
   return lines.length > 0 ? [section(title, lines)] : [];
 }
 
-function ruleLines(rules: readonly string[]): string[] {
+function ruleLines(rules: readonly string[], recordName: string): string[] {
   const left = rules.length - NAMED_RULES;
   const lines = rules.slice(0, NAMED_RULES).map((rule) => `- ${rule}`);
-  if (left > 0) lines.push(`- ……（其余 ${left} 条已省略，详见 脱敏报告.json 中的 rules_applied）`);
+  if (left > 0) lines.push(`- ……（其余 ${left} 条已省略，详见 ${recordName} 中的 rules_applied）`);
   return lines;
 }
 
-export function generateProcessingProof(report: DesensitizationReport): string {
+/** `recordName`: of the record that lies beside it. */
+export function generateProcessingProof(report: DesensitizationReport, recordName: string): string {
   const { report_id, timestamp, meta, summary, rules_applied: rules } = report;
   const { successful_files: successful, files_to_check: toCheck } = summary;
   const points = groupBy(report.files.flatMap(openPointsOf), (point) => point);
@@ -90,7 +91,7 @@ export function generateProcessingProof(report: DesensitizationReport): string {
           ),
         ]
       : []),
-    ...(rules.length > 0 ? [section(`应用规则（共${rules.length}条）`, ruleLines(rules))] : []),
+    ...(rules.length > 0 ? [section(`应用规则（共${rules.length}条）`, ruleLines(rules, recordName))] : []),
     section('合规声明', [
       '本次脱敏处理完全在本地计算机完成，未通过网络传输任何原始数据或脱敏后的数据。',
       '所有文件处理均在用户设备上执行，符合数据安全和隐私保护要求。',

@@ -65,14 +65,10 @@ export async function writeReports(
     ...runFacts(results),
   };
   const report = generateReport(results, facts, enabledRules);
-  const files = {
-    '脱敏报告.json': JSON.stringify(withoutDocumentTexts(report), null, 2),
-    '脱敏报告.html': generateHtmlReport(report),
-    '本地处理证明.md': generateProcessingProof(report),
-  };
-  for (const [name, content] of Object.entries(files)) {
-    await writeFileWithFallbackName(join(outputDir, name), content);
-  }
+  const write = (name: string, content: string) => writeFileWithFallbackName(join(outputDir, name), content);
+  const record = await write('脱敏报告.json', JSON.stringify(withoutDocumentTexts(report), null, 2));
+  await write('脱敏报告.html', generateHtmlReport(report));
+  await write('本地处理证明.md', generateProcessingProof(report, basename(record.finalPath)));
   // The log serves support; a report stands without it.
   await appendValidationLog(report).catch(() => undefined);
   return report;

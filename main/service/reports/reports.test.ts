@@ -5,7 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setUserDataPath } from '#main/base/paths.ts';
 import { sha256 } from '#main/base/sha256.ts';
 import { generateHtmlReport } from './html-report.ts';
-import { generateProcessingProof } from './processing-proof.ts';
 import { writeReports } from './report-channel.ts';
 import { generateReport } from './report-record.ts';
 import { appendValidationLog } from './validation-log.ts';
@@ -103,12 +102,18 @@ test('a run without files still gives complete reports', () => {
   expect(generateHtmlReport(report)).toMatch(/<tbody>\s*<\/tbody>/);
 });
 
-test('the proof names ten rules and counts the others, the page lists them all', () => {
+test('the proof names ten rules and the record of the others, the page lists them all', async () => {
   const rules = Array.from({ length: 12 }, (_, index) => `规则${index + 1}`);
-  const report = generateReport([], {}, rules);
-  const proof = generateProcessingProof(report);
-  expect(proof).toContain('- 规则10\n- ……（其余 2 条已省略，详见 脱敏报告.json 中的 rules_applied）');
-  expect(generateHtmlReport(report)).toContain('<li>规则12</li>');
+  for (let run = 0; run < 2; run++) await writeReports([], folder, rules);
+  const files = readdirSync(folder);
+  const named = files
+    .filter((name) => name.endsWith('.md'))
+    .map(
+      (name) =>
+        /- 规则10\n- ……（其余 2 条已省略，详见 (.+) 中的/.exec(readFileSync(join(folder, name), 'utf8'))?.[1],
+    );
+  expect(named.sort()).toEqual(files.filter((name) => name.endsWith('.json')).sort());
+  expect(generateHtmlReport(generateReport([], {}, rules))).toContain('<li>规则12</li>');
 });
 
 test('the validation log grows by one line a report', async () => {

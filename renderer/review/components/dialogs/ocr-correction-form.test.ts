@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { correctionForm } from './ocr-correction-form.ts';
+import { correctionForm, correctionTypes } from './ocr-correction-form.ts';
 
 const DRAWN = { mode: 'manual', recognizedText: '', correctedText: '张三', allowProject: true };
 
@@ -22,4 +22,10 @@ test('where no text was read the drawn place can be masked, but nothing else can
   expect([isReady, ...additions.map(({ blockedBy }) => !blockedBy)]).toEqual([true, true, false, false]);
   expect(correctionForm({ ...form, recognizing: true }).isReady).toBe(false);
   expect(correctionForm({ ...form, recognizedText: '张三', mode: 'existing' }).isReady).toBe(false);
+});
+
+test('a signature is called one when it is corrected, and is not offered for a drawn text', () => {
+  const signature = { ...DRAWN, targetType: 'signature' };
+  expect(correctionTypes({ ...signature, mode: 'existing' })).toContain('signature');
+  expect(correctionTypes(signature)).not.toContain('signature');
 });

@@ -1,10 +1,11 @@
 // What the correction dialog shows and offers in each of its situations.
 import { ENTITY_TYPE_IDS, type EntityType, isTextType } from '#shared/entities/entity-type.ts';
 
-/** Of the marks, only a seal holds a text that could be corrected. */
-export const CORRECTION_TYPES: readonly EntityType[] = ENTITY_TYPE_IDS.filter(
-  (type) => isTextType(type) || type === 'seal',
-);
+/** Of the marks, only a seal holds a text that could be corrected. A signature still is one when somebody tries. */
+export const correctionTypes = ({ mode, targetType }: CorrectionInput): EntityType[] =>
+  ENTITY_TYPE_IDS.filter(
+    (type) => isTextType(type) || type === 'seal' || (mode !== 'manual' && type === targetType),
+  );
 
 export const CORRECTION_SCOPES = [
   { value: 'occurrence', title: '仅修改此处', note: '只修改当前高亮实体' },
