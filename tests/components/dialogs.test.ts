@@ -23,6 +23,11 @@ test('a dialog keeps the focus inside, closes on Escape and gives the focus back
     expect(await focusedText(page)).toBe(label);
   }
   await page.click('h2');
+  // It drops the candidates of an input method.
+  await page.evaluate(() => {
+    const composing = { key: 'Escape', isComposing: true, bubbles: true };
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', composing));
+  });
   expect(await emitted('close')).toEqual([]);
   await page.keyboard.press('Escape');
   expect(await emitted('close')).toEqual([[]]);
