@@ -180,6 +180,18 @@ test('documents join a review only when confirmed; those removed or cancelled ar
   expect(page.calls(RELEASE)).toEqual([{ sourceIds: ['乙.docx', '丙.docx'] }, { sourceIds: ['乙.docx'] }]);
 });
 
+test('a spreadsheet joins the review although the document beside it was taken out', async () => {
+  const { intake, choose, names, routing } = setUp();
+  useDocuments().reviewing = true;
+  choose('甲.docx', '台账.csv');
+  const done = intake.addDocumentsToReview();
+  await expect.poll(() => routing.question?.items).toHaveLength(1);
+  const removal = routing.removeBatchDocument(routing.question!.items[0].id);
+  useConfirmStore().confirm();
+  await Promise.all([removal, done]);
+  expect(names()).toEqual(['台账.csv']);
+});
+
 test('what a reopened review holds already is not added again; a namesake of another content only when told to', async () => {
   const { page, intake, choose, names, routing } = setUp({
     'desensitization:read-source': ({ sourceRef: { id, fileName } }) => ({

@@ -119,8 +119,10 @@ export const useRouting = defineStore('workbench-routing', () => {
     question.value = { ...asked, items: typed };
     dropItem = onRemove;
     return new Promise((resolve) => {
-      answerCaller = (confirmed) =>
-        resolve(confirmed && asked.items.filter((item) => !hasRoute(item) || confirmed.includes(item)));
+      answerCaller = (confirmed) => {
+        const kept = confirmed && asked.items.filter((item) => !hasRoute(item) || confirmed.includes(item));
+        resolve(kept?.length ? kept : null);
+      };
     });
   }
 
@@ -137,7 +139,7 @@ export const useRouting = defineStore('workbench-routing', () => {
     if (!(await confirmRemoval(item)) || !question.value?.items.includes(item)) return;
     question.value = { ...question.value, items: question.value.items.filter((other) => other !== item) };
     dropItem(item);
-    if (question.value?.items.length === 0) settle(null);
+    if (question.value?.items.length === 0) settle([]);
   }
 
   useSession().onReset(() => {
