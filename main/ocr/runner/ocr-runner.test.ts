@@ -1,4 +1,5 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
@@ -56,7 +57,8 @@ afterEach(() => {
   vi.unstubAllEnvs();
   return runner?.stopDaemon();
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
+// A recognition that was given up may still write there. Unlike `rmSync` this looks for new files when it tries again.
+afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
 
 test('one daemon serves all; when it dies the image is read by a process of its own', async () => {
   use(INSTALLED);

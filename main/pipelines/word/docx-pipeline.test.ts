@@ -236,7 +236,9 @@ describe('the pictures of a document', () => {
         { region: 'image', reason: expect.stringContaining('3 张图片'), userVisible: true },
       ],
     });
-    expect((await readdir(tmpdir())).filter((name) => name.startsWith('tavrin-work-'))).toEqual([]);
+    // Other runs have theirs beside it.
+    const ownWork = `tavrin-work-${globalThis.process.pid}-`;
+    expect((await readdir(tmpdir())).filter((name) => name.startsWith(ownWork))).toEqual([]);
   });
 
   test('are named when they were too blurred to be read well', async () => {
