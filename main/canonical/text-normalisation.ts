@@ -197,3 +197,11 @@ function proportionalOffset(segment: OffsetSegment, offset: number): number {
   const share = (offset - segment.normalizedStart) / (segment.normalizedEnd - segment.normalizedStart);
   return segment.rawStart + Math.round(share * (segment.rawEnd - segment.rawStart));
 }
+
+/** Passport⏎No. and 04 Apr⏎2026, but not wangxiaoming⏎1988 */
+const TWO_WORDS = /(?:^|\s)[A-Za-z]*[a-z][.,]?\n(?!\S*[@_\d])[A-Za-z(]|\s[A-Za-z]+\n\d/;
+const LONGEST_WORD = 40;
+
+/** Whether a blank stood between two lines of a cell before it wrapped. */
+export const areTwoWords = (upper: string, lower: string): boolean =>
+  TWO_WORDS.test(`${upper.slice(-LONGEST_WORD)}\n${lower}`);

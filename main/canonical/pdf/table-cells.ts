@@ -1,5 +1,11 @@
 // Which texts of a page stand in which cell of its ruled tables.
-import { boundingBoxOfBoxes, boundsOfPoints, centreXOf, rightOf } from '#shared/geometry/box-math.ts';
+import {
+  boundingBoxOfBoxes,
+  boundsOfPoints,
+  centreXOf,
+  centreYOf,
+  rightOf,
+} from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
@@ -34,13 +40,19 @@ export function placeInCells<Block extends PdfTextBlock>(
   blocks: readonly Block[],
   cellOf: CellFinder,
 ): (Block & PdfTextBlock)[] {
-  const placed = blocks.flatMap((block) => {
+  const placed: (Block & PdfTextBlock)[] = [];
+  for (const block of blocks) {
+    const before = placed.at(-1);
+    if (before && goesOnBehindBorder(before, block)) {
+      placed.push({ ...block, vectorTableCell: before.vectorTableCell });
+      continue;
+    }
     const vectorTableCell = cellOf(block);
     // Most of it may stand in one cell and its end in the next: "10,000.00 8"
     const isWithin = vectorTableCell?.bbox && rightOf(block) <= rightOf(vectorTableCell.bbox);
     const parts = isWithin ? [{ ...block, vectorTableCell }] : splitAtBorders(block, cellOf);
-    return parts.map(withoutBorders);
-  });
+    placed.push(...parts.map(withoutBorders));
+  }
   joinDigitBoxes(placed);
   return placed;
 }
@@ -117,7 +129,10 @@ function splitAtBorders<Block extends PdfTextBlock>(
     const part = parts.at(-1);
     const isBlank = char.trim() === '';
     // The boxes of recognised characters are too rough to tell what crosses a border, but their middles are right.
-    const isInSame = part && (isBlank || (!sourceCharBoxes && runsOver(part.cell, last, height)));
+    const isInSame =
+      part &&
+      (isBlank ||
+        (!sourceCharBoxes && (runsOver(part.cell, last, height) || goesOnEvenly(characters, index, height))));
     const core = sourceCharBoxes
       ? { ...rect, x: rect.x + rect.width / 4, width: rect.width / 2 }
       : { ...rect, width: Math.min(rect.width, height) };
@@ -167,6 +182,46 @@ function runsOver(cell: VectorTableCell | undefined, { char, rect }: Character, 
   // The blank before the next text counts as a part of the character.
   const width = Math.min(rect.width, height * (char > '\u00FF' ? WIDTH.ideograph : WIDTH.letter));
   return cell?.bbox !== undefined && rect.x + width > rightOf(cell.bbox);
+}
+
+/** Digits and ideographs are all as wide as each other; before another text there is a gap, however small. */
+const EVEN = /^(?:\d{3}|\p{Script=Han}{3})$/u;
+const MAX_UNEVENNESS = 0.02;
+/** The digits of a form that has a box for each stand further apart. */
+const MAX_SPREAD = 1.3;
+
+/** 中山西路12 and 88号: the border may run between two characters of a text that is longer than its cell. */
+function goesOnEvenly(characters: readonly Character[], index: number, height: number): boolean {
+  const around = characters.slice(Math.max(0, index - 2), index + 1);
+  if (!EVEN.test(around.map(({ char }) => char).join(''))) return false;
+  const [first, second, third] = around.map(({ rect }) => rect.x);
+  const width = height * (around[0].char > '\u00FF' ? WIDTH.ideograph : WIDTH.letter);
+  return (
+    Math.abs(third - second - (second - first)) <= MAX_UNEVENNESS * width &&
+    third - second <= MAX_SPREAD * width
+  );
+}
+
+/** In heights of the text. The cells of an office program leave more between their texts. */
+const MAX_GAP = 0.15;
+/** From a border to the text of its cell. */
+const MAX_PADDING = 0.35;
+
+/** 中山西路1288 and 号: what runs over a border changes its font at each number, and the library begins another text there. */
+function goesOnBehindBorder(before: PdfTextBlock, block: PdfTextBlock): boolean {
+  const { vectorTableCell: cell, qualitySource, height } = before;
+  if (!cell?.bbox || qualitySource !== 'native_text' || block.qualitySource !== qualitySource) return false;
+  const [border, end] = [rightOf(cell.bbox), rightOf(before)];
+  const isWide = (character = '') => character > '\u00FF';
+  // Where the next cell has a text of its own, the end of a longer one is hidden, and may just touch it.
+  const isOfNextCell = end > border && block.x <= border + MAX_PADDING * height;
+  return (
+    Math.abs(block.x - end) <= MAX_GAP * height &&
+    rightOf(block) > border &&
+    !isOfNextCell &&
+    Math.abs(centreYOf(block) - centreYOf(before)) <= height / 2 &&
+    isWide(before.text.at(-1)) !== isWide(block.text[0])
+  );
 }
 
 /** Recognition may put two of them into one box. */

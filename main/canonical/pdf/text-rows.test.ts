@@ -37,10 +37,16 @@ test.each([
   ['which begins like a mobile number', 0, ['13010319880', '5061237']],
   ['before a mark that can not begin a line', 12, ['联系电话1376655443', '3，已经核实']],
   ['a mail address, cut before a wide letter', 5, ['lin.yue@exa', 'mple.cn']],
+  ['a word that is longer than the cell', 0, ['Shenzhe', 'n']],
   ['a mail address, cut before its end', 0, ['lin.yue@example.com', '.cn']],
   ['a name that is written downwards, with room beside it', 30, ['李', '少', '恒']],
 ])('a value goes on in the next line of its cell, %s', (_name, room, lines) => {
   expect(readCell(room, lines)).toBe(lines.join(''));
+});
+
+test('words of a cell that wraps keep their blank', () => {
+  expect(readCell(0, ['Passport', 'No.'])).toBe('Passport No.');
+  expect(readCell(60, ['Anna', 'Maria'])).toBe('Anna\nMaria');
 });
 
 test('digits with a box each are one number, though recognition puts some across two of them', () => {
@@ -95,4 +101,66 @@ test('a digit at the edge of a cell stays with its number, one of the next cell 
   };
   expect(read('39.50', 40)).toEqual(['39.50']);
   expect(read('39.58', 60)).toEqual(['39.5', '8']);
+});
+
+test('a text that is longer than its cell runs on over the border, also where its font changes', () => {
+  const cells = [cellAt(0, 0, 88), cellAt(1, 88, 100), cellAt(2, 188, 60)];
+  const cellOf = ({ x, width }: Rect) => cells.find(({ bbox }) => x + width / 2 < bbox!.x + bbox!.width);
+  const line = { y: 0, height: 10, pageNumber: 1, qualitySource: 'native_text' as const };
+  const blocks = [
+    { ...line, text: '中山西路1288', x: 28, width: 60, advances: [10, 10, 10, 10, 5, 5, 5, 5] },
+    { ...line, text: '号新联大厦', x: 88.2, width: 50 },
+    { ...line, text: '13766554433', x: 190, width: 55 },
+  ];
+  expect(placeInCells(blocks, cellOf).map(({ vectorTableCell: cell }) => cell?.colIndex)).toEqual([0, 0, 2]);
+});
+
+test('a table in a cell is read row by row where its cell is', () => {
+  const blockAt = (text: string, x: number, y: number, vectorTableCell?: VectorTableCell): PdfTextBlock => {
+    const width = 10 * text.length;
+    return { text, x, y, width, height: SIZE, pageNumber: 1, vectorTableCell };
+  };
+  const outer = { tableId: 0, tableBBox: { x: 0, y: 0, width: 400, height: 120 } };
+  const inner = { tableId: 1, tableBBox: { x: 60, y: 20, width: 200, height: 60 } };
+  const cell = (
+    table: typeof outer,
+    rowIndex: number,
+    colIndex: number,
+    [x, y, width, height]: number[],
+  ) => ({
+    ...table,
+    rowIndex,
+    colIndex,
+    bbox: { x, y, width, height },
+  });
+  const rows = [0, 1].flatMap((row) => {
+    const [y, height] = [20 + 30 * row, 30];
+    const name = cell(inner, row, 0, [60, y, 50, height]);
+    const place = cell(inner, row, 1, [110, y, 50, height]);
+    return [
+      blockAt(['林晓舟', '郑敏'][row], 65, y + 2, name),
+      blockAt('青禾市青', 115, y + 2, place),
+      blockAt('溪区', 115, y + 16, place),
+    ];
+  });
+  const blocks = [
+    blockAt('名单', 5, 5, cell(outer, 0, 0, [0, 0, 400, 18])),
+    blockAt('成员', 5, 25, cell(outer, 1, 0, [0, 18, 50, 70])),
+    blockAt('保密', 310, 25, cell(outer, 1, 2, [300, 18, 100, 70])),
+    blockAt('说明', 5, 100, cell(outer, 2, 0, [0, 88, 400, 32])),
+    ...rows,
+  ];
+  expect(groupPdfTextRows(blocks).text).toBe(
+    '名单\n成员\n林晓舟 青禾市青溪区\n郑敏 青禾市青溪区\n保密\n说明',
+  );
+});
+
+test('a number in the next line belongs to the label that ends the one above', () => {
+  const blockAt = (text: string, x: number, y: number) => {
+    return { text, x, y, width: 10 * text.length, height: SIZE, pageNumber: 1 };
+  };
+  const line = ['医院：青禾市第一医院', '病案号：', '医保卡号：'].map((text, at) =>
+    blockAt(text, 120 * at, 0),
+  );
+  expect(groupPdfTextRows([...line, blockAt('A01234567', 0, 15)]).text).toMatch(/医保卡号：\nA01234567$/);
 });

@@ -1,12 +1,19 @@
 // Rows of a page, rebuilt from the positions of its text pieces.
-import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
+import {
+  areaOf,
+  bottomOf,
+  boundingBoxOfBoxes,
+  centreYOf,
+  holdsCentre,
+  rightOf,
+} from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
 import { areTwoNumbers, completesNumber, type PositionedText } from '#shared/geometry/text-columns.ts';
 import { type SpeltText, type UprightText, uprightColumns } from '#shared/geometry/upright-text.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { displayWeight } from '#shared/pdf/span-location.ts';
-import { isBetweenWords, REST_OF_ORGANISATION } from '../text-normalisation.ts';
+import { areTwoWords, isBetweenWords, REST_OF_ORGANISATION } from '../text-normalisation.ts';
 
 export interface ArrangedText<T> {
   item: T;
@@ -46,17 +53,22 @@ interface ReadRow<T> {
   isTableLike: boolean;
 }
 
-/** A table has its place among the lines of the page as if it were a tall one without text. */
+/** What a cell holds: its own texts, and tables that stand in it. */
+type Content<T> = T | Table<T>;
+
+/** A table has its place among the lines of the page, or of a cell, as if it were a tall one without text. */
 interface Table<T> extends PositionedText {
-  rows: T[][][];
+  rows: Content<T>[][][];
 }
+
+const isNested = <T extends PageText>(item: Content<T>): item is Table<T> => 'rows' in item;
 
 /** The pieces of one page in reading order: column by column, and row by row within each. */
 export function* arrangeTextRows<T extends PageText>(items: readonly T[]): Generator<ArrangedText<T>> {
   const tables = tablesOf(items.filter(({ cell }) => cell));
   const texts = items.filter(({ cell }) => !cell);
   let previous: Piece<T> | undefined;
-  for (const { members, isTableLike } of readingRows(texts, tables)) {
+  for (const { members, isTableLike } of readingRows([...texts, ...tables])) {
     for (const [index, piece] of members.entries()) {
       const isOneText = !previous || completesNumber(previous, piece);
       const separator = () =>
@@ -70,22 +82,44 @@ export function* arrangeTextRows<T extends PageText>(items: readonly T[]): Gener
 function tablesOf<T extends PageText>(items: readonly T[]): Table<T>[] {
   const groups = (texts: readonly T[], name: 'tableId' | 'rowIndex' | 'colIndex') =>
     [...groupBy(texts, ({ cell }) => cell![name])].sort(([a], [b]) => a - b).map(([, group]) => group);
-  return groups(items, 'tableId').map((table) => ({
+  const tables = groups(items, 'tableId').map((table) => ({
     text: '',
     rect: boundingBoxOfBoxes(table.map(({ rect }) => rect)),
+    drawn: table[0].cell!.tableBBox,
     rows: groups(table, 'rowIndex').map((row) => groups(row, 'colIndex')),
   }));
+  if (tables.length < 2) return tables;
+  const bySize = tables.toSorted((a, b) => areaOf(a.drawn ?? a.rect) - areaOf(b.drawn ?? b.rect));
+  const nested = bySize.filter((table, at) => {
+    const holder = bySize.slice(at + 1).find(({ drawn }) => drawn && holdsCentre(drawn, table.rect));
+    if (holder) putIntoCell(table, holder);
+    return holder;
+  });
+  return tables.filter((table) => !nested.includes(table));
 }
 
-function* readingRows<T extends PageText>(
-  texts: readonly T[],
-  tables: readonly Table<T>[] = [],
-): Generator<ReadRow<T>> {
-  for (const column of uprightColumns<T | Table<T>>([...texts, ...tables])) {
+/** A table in a cell is read where its cell is, also when that has no text of its own. */
+function putIntoCell<T extends PageText>(table: Table<T>, { rows }: Table<T>): void {
+  const boxOf = ([first]: readonly Content<T>[]): Rect =>
+    isNested(first) ? first.rect : (first.cell?.bbox ?? first.rect);
+  const middle = centreOf(table);
+  const isBeside = (cell: readonly Content<T>[]) =>
+    boxOf(cell).y <= middle && bottomOf(boxOf(cell)) >= middle;
+  const holder = rows.flat().find((cell) => holdsCentre(boxOf(cell), table.rect));
+  const at = rows.findLastIndex((row) => row.some((cell) => boxOf(cell).y <= middle));
+  if (holder) holder.push(table);
+  else if (rows[at]?.some(isBeside)) {
+    const next = rows[at].findIndex((cell) => boxOf(cell).x > table.rect.x);
+    rows[at].splice(next < 0 ? rows[at].length : next, 0, [table]);
+  } else rows.splice(at + 1, 0, [[table]]);
+}
+
+function* readingRows<T extends PageText>(contents: readonly Content<T>[]): Generator<ReadRow<T>> {
+  for (const column of uprightColumns(contents)) {
     for (const row of groupIntoRows(column.sort((a, b) => centreOf(a) - centreOf(b)))) {
       const members: Piece<T>[] = [];
-      for (const member of row.members as Piece<T | Table<T>>[]) {
-        if ('rows' in member.item) for (const cells of member.item.rows) yield* rowsOfCells(cells);
+      for (const member of row.members as Piece<Content<T>>[]) {
+        if (isNested(member.item)) for (const cells of member.item.rows) yield* rowsOfCells(cells);
         else members.push(member as Piece<T>);
       }
       // Only the way from left to right counts: digits and Chinese differ in height by their fonts.
@@ -96,7 +130,7 @@ function* readingRows<T extends PageText>(
 }
 
 /** A row of a table is read on from cell to cell, unless there are several texts in one of them. */
-function* rowsOfCells<T extends PageText>(cells: readonly T[][]): Generator<ReadRow<T>> {
+function* rowsOfCells<T extends PageText>(cells: readonly Content<T>[][]): Generator<ReadRow<T>> {
   let open: Piece<T>[] = [];
   for (const cell of cells) {
     const texts = textsOfCell(cell);
@@ -119,18 +153,21 @@ const isOneCharacter = <T>({ members }: ReadRow<T>): boolean =>
   members.length === 1 && /^\s*\p{Script=Han}\s*$/u.test(members[0].text);
 
 /** The lines of a cell; those that one text fills are one, so that a name is whole wherever it is broken. */
-function textsOfCell<T extends PageText>(cell: readonly T[]): ReadRow<T>[] {
+function textsOfCell<T extends PageText>(cell: readonly Content<T>[]): ReadRow<T>[] {
   const texts: ReadRow<T>[] = [];
   const rows = [...readingRows(cell)];
   const isWrittenDownwards = rows.every(isOneCharacter);
   let above: Piece<T>[] | undefined;
   for (const row of rows) {
     const [first, ...others] = row.members;
-    if (above && (isWrittenDownwards || isFull(above, first))) {
-      const separator = isNumberInGroups(above.at(-1)!.text, first.text) ? ' ' : '';
+    // Not one of a table that stands in the cell.
+    const isOwn = cell.includes(first.item);
+    const isWhole = above && isOwn && (isWrittenDownwards || isFull(above, first));
+    if (above && isOwn && (isWhole || hasNoRoomForWord(above, first))) {
+      const separator = !isWhole || isNumberInGroups(above.at(-1)!.text, first.text) ? ' ' : '';
       texts.at(-1)!.members.push({ ...first, separator }, ...others);
     } else texts.push({ ...row, members: [...row.members] });
-    above = row.members;
+    above = isOwn ? row.members : undefined;
   }
   return texts;
 }
@@ -160,23 +197,40 @@ const CARD_IN_GROUPS =
 const isNumberInGroups = (upper: string, lower: string): boolean =>
   [TELEPHONE_IN_GROUPS, CARD_IN_GROUPS].some((form) => form.test(`${upper.trim()}\n${lower.trim()}`));
 
+/** Shenzhe⏎n, but neither Passport⏎No. nor lin_yue⏎88: only a word that is longer than its cell is cut. */
+const CUT_WORD = /^[A-Za-z]+\n[a-z]+(?![\w@.])/;
+
+/** What a line leaves free of its cell. */
+function roomIn<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>, cell: Rect): number {
+  // The cell, too, is where it lies on a page that lies askew.
+  const before = line[0].item.rect.x - cell.x;
+  const after = rightOf(cell) - rightOf(line[line.length - 1].item.rect);
+  // A wider blank belongs to a centred text.
+  const padding = Math.max(MAX_PADDING.points, MAX_PADDING.heights * next.rect.height);
+  return before + after - 2 * Math.min(padding, before, after);
+}
+
+/** Maria⏎Gonzalez and 04 Apr⏎2026 in a narrow cell */
+function hasNoRoomForWord<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): boolean {
+  const { cell } = next.item;
+  if (!cell?.bbox || !areTwoWords(line[line.length - 1].text, next.text)) return false;
+  const [word] = next.text.trim().split(' ');
+  return roomIn(line, next, cell.bbox) < (1 + word.length) * LATIN_WIDTH * next.rect.height;
+}
+
 /** Whether a line of a cell has no room for what begins the next one. */
 export function isFull<T extends PageText>(line: readonly Piece<T>[], next: Piece<T>): boolean {
   const { cell, characters } = next.item;
   if (!cell?.bbox) return false;
   const last = line[line.length - 1];
-  // The cell, too, is where it lies on a page that lies askew.
-  const before = line[0].item.rect.x - cell.bbox.x;
-  const after = rightOf(cell.bbox) - rightOf(last.item.rect);
-  // A wider blank belongs to a centred text.
-  const padding = Math.max(MAX_PADDING.points, MAX_PADDING.heights * next.rect.height);
-  const room = before + after - 2 * Math.min(padding, before, after);
+  const room = roomIn(line, next, cell.bbox);
   if (isNumberInGroups(last.text, next.text)) return true;
   let [unbroken] = UNBROKEN.exec(next.text) ?? [''];
   if (/^[!-~]/.test(unbroken) && CODE_END.test(last.text)) {
     // Between two words was a blank.
     const isNumber = /\d$/.test(last.text) && !areStacked(last.text, next.text);
-    if (!isNumber && !areOneMailAddress(last.text, next.text)) return false;
+    const isWord = line.length === 1 && CUT_WORD.test(`${last.text}\n${next.text}`);
+    if (!isNumber && !isWord && !areOneMailAddress(last.text, next.text)) return false;
     [unbroken] = UNBROKEN_IN_NUMBER.exec(next.text) ?? [''];
   }
   let width = 0;

@@ -71,6 +71,16 @@ test.each([
   expect(read(numbers, { ...layout, columns: columns.slice(2) })).toBe(textOf(2));
 });
 
+test('columns that are narrower than their sums', () => {
+  const rows = [
+    ['1', '东湖照明', '12,34/5,678/.90', '234,5/67.00'],
+    ['2', '西山道路', '1,200/.50', '98.00'],
+  ];
+  expect(read(rows, { columns: [0, 20, 70, 110] })).toBe(
+    '1 东湖照明 12,345,678.90 234,567.00\n2 西山道路 1,200.50 98.00',
+  );
+});
+
 test('cells without padding, which their texts fill', () => {
   const rows = [
     ['序号', '姓名', '电话', '邮箱', '金额'],

@@ -29,12 +29,14 @@ const MIN_LINES = 3;
 /** 1597721836 and 4 */
 const CUT_NUMBER = /[\d,.]{6}$/;
 const NUMBER_END = /^\d{1,4}$/;
-const PART_OF_NUMBER = /^\d[\dA-Z]*-?\d*$/i;
+const PART_OF_NUMBER = /^\d(?:[\dA-Z]*-?\d*|[\d,.]*)$/i;
 /** Letters differ in width, and a line also ends behind a hyphen. */
 const IS_EVEN = /^\d+X?$/i;
 /** A mobile or a bank card number. */
 const WHOLE_NUMBER = /^(?:1[3-9]\d{9}|62\d{14,17})$/;
 const MAX_DIGITS = 19;
+/** 12,345,678.90, of which no line is an amount. */
+const SUM = /^\d{1,3}(?:,\d{3})+\.\d\d$/;
 /** 91330106MA27X8LQ4M, 0571-87654321 */
 const CODE = /^(?:9[1-3][1-6]\d{5}[\dA-HJ-NPQRTUWXY]{10}|0\d{2,3}-\d{7,8})$/;
 /** 1203室, 3幢502室 and 限公司: no row begins with these. */
@@ -291,7 +293,8 @@ function findBrokenNumbers(column: Column, isNext: (line: Line) => boolean): voi
       number += texts[at];
       const isEven = IS_EVEN.test(number);
       if (number.length > MAX_DIGITS || (isEven && texts[at].length > texts[start].length)) break;
-      const isCode = isIdNumberLayout(number.toUpperCase()) || CODE.test(number);
+      const isSum = SUM.test(number) && texts[at].length <= texts[start].length;
+      const isCode = isSum || isIdNumberLayout(number.toUpperCase()) || CODE.test(number);
       if (isCode || WHOLE_NUMBER.test(number)) end = at;
       if (isCode) for (const line of lines.slice(start + 1, at + 1)) line.endsCode = true;
       if (isEven && texts[at].length < texts[start].length) break;

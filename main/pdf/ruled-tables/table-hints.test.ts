@@ -51,6 +51,27 @@ test.each([
   expect(pickVectorTableCell({ ...text, y: 297 }, hints)).toBeUndefined();
 });
 
+test.each([
+  ['with a text above it', 80],
+  ['at the top of the cell', 60],
+])('a table in a cell of another one has cells of its own, %s', async (_name, top) => {
+  const rules = [-20, top, top + 20].map((y) => `-20 ${y} m 180 ${y} l S`);
+  const sides = [-20, 180].map((x) => `${x} -20 m ${x} ${top + 20} l S`);
+  const head = [40, 120].map((x) => `${x} ${top} m ${x} ${top + 20} l S`);
+  const hints = await hintsOf([...rules, ...sides, ...head, stroked].join(' '));
+  const text = { x: 155, y: 285, width: 40, height: 10 };
+  expect(pickVectorTableCell(text, hints)).toMatchObject({
+    tableId: 1,
+    rowIndex: 2,
+    colIndex: 1,
+    rowCount: 3,
+  });
+  expect(pickVectorTableCell({ ...text, x: 85, width: 10 }, hints)).toMatchObject({
+    tableId: 0,
+    rowIndex: 1,
+  });
+});
+
 test('two cells and curved lines are no table', async () => {
   expect(await hintsOf('0 0 50 20 re 50 0 50 20 re S')).toEqual([]);
   expect(await hintsOf(stroked.replaceAll(' l S', ' l 1 2 3 4 5 6 c S'))).toEqual([]);

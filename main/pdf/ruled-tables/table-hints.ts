@@ -3,6 +3,7 @@ import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { areaOf, bottomOf, boundingBoxOfBoxes, intersectionOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
+import { groupBy } from '#shared/group-by.ts';
 import type { PdfMatrix } from '#shared/pdf/page-geometry.ts';
 import type { VectorTableCell } from '#shared/pdf/source-page.ts';
 import type { PdfLibrary, PdfPage } from '../library/pdf-library.ts';
@@ -34,18 +35,25 @@ export async function readRuledTables(page: PdfPage, { OPS }: Pick<PdfLibrary, '
   );
 }
 
-/** Also those within a frame that is no table itself, such as a border around the page. */
+/** Also those within a border around the page, in the body of a form or in a cell of another table. */
 export function tablesOfLines(lines: readonly RuleLine[], pageSize: Size, framesLeft = MAX_FRAMES): Rect[][] {
   const cells = findGridCells(lines);
   // Each cell has a corner of its own in the grid, so there are no duplicates to remove.
   const groups = connectedGroups(cells.filter((cell) => fitsPage(cell, pageSize)));
   if (framesLeft === 0) return groups;
-  const inTables = new Set(groups.filter(isTable).flat());
   const linesBeside = overlapFinder(lines, heightOfLine);
-  const within = cells.flatMap((frame) => {
-    if (inTables.has(frame)) return [];
-    const inner = linesBeside(heightOf(frame)).filter((line) => isWithin(line, frame));
-    return tablesOfLines(inner, pageSize, framesLeft - 1);
+  // The lines beside a cell are those of its whole row, and few rows have any within.
+  const rows = groupBy(cells, ({ y, height }) => `${y}:${height}`);
+  const within = [...rows.values()].flatMap((row) => {
+    const bounds = boundingBoxOfBoxes(row);
+    const inRow = linesBeside(heightOf(bounds)).filter((line) => isWithin(line, bounds));
+    if (!inRow.some(({ horizontal }) => horizontal)) return [];
+    return row.flatMap((frame) => {
+      const inner = inRow.filter((line) => isWithin(line, frame));
+      return inner.length > 0
+        ? tablesOfLines([...inner, ...sharedSides(inner, frame)], pageSize, framesLeft - 1)
+        : [];
+    });
   });
   return [...groups, ...within];
 }
@@ -67,6 +75,25 @@ function isWithin({ horizontal, fixed, start, end }: RuleLine, frame: Rect): boo
     start >= first - EDGE_TOLERANCE &&
     end <= last + EDGE_TOLERANCE
   );
+}
+
+/** What begins at the top of a cell, without a text before it, has the side of that cell for a border of its own. */
+function sharedSides(lines: readonly RuleLine[], frame: Rect): RuleLine[] {
+  const ends = lines.map(({ horizontal, fixed, start, end }) =>
+    horizontal
+      ? { x: start, y: fixed, width: end - start, height: 0 }
+      : { x: fixed, y: start, width: 0, height: end - start },
+  );
+  const { x, y, width, height } = boundingBoxOfBoxes(ends);
+  const across = { horizontal: true, start: x, end: x + width };
+  const down = { horizontal: false, start: y, end: y + height };
+  const sides = [
+    { ...across, fixed: y, side: frame.y },
+    { ...across, fixed: y + height, side: bottomOf(frame) },
+    { ...down, fixed: x, side: frame.x },
+    { ...down, fixed: x + width, side: rightOf(frame) },
+  ];
+  return sides.filter(({ fixed, side }) => Math.abs(fixed - side) <= EDGE_TOLERANCE);
 }
 
 function describeRuledTables(tables: readonly Rect[][], firstTableId = 0): VectorTableHint[] {
@@ -157,7 +184,7 @@ function indexAndSpan(boundaries: number[], from: number, to: number): [index: n
   return [index, Math.max(1, nearestIndex(boundaries, to) - index)];
 }
 
-/** The cell that holds most of the block; of two such, the smaller. */
+/** The cell that holds most of the block; of two such, or of a cell and one within it, the smaller. */
 export function pickVectorTableCell(
   block: Rect,
   hints: readonly VectorTableHint[],
@@ -174,9 +201,10 @@ export function pickVectorTableCell(
     if (!common || common.width / Math.max(1, block.width) < MIN_WIDTH_COVERAGE) continue;
     if (common.height / Math.max(1, block.height) < MIN_HEIGHT_COVERAGE) continue;
     const area = areaOf(common);
-    if (!best || area > best.area || (area === best.area && areaOf(hint.bbox) < areaOf(best.hint.bbox))) {
-      best = { hint, area };
-    }
+    const isSmaller = best && areaOf(hint.bbox) < areaOf(best.hint.bbox);
+    const isNested = best && hint.tableId !== best.hint.tableId;
+    const isBetter = best && (isNested || area === best.area ? isSmaller : area > best.area);
+    if (!best || isBetter) best = { hint, area };
   }
   return best?.hint;
 }

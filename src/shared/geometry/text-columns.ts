@@ -32,6 +32,7 @@ const MIN_NUMBER_GAP = 0.25;
 const CODE_AT_END = /[0-9A-Za-z]+$/;
 const IDEOGRAPH_AT_END = /[\u3400-\u9FFF]$/;
 const CODE_AT_START = /^[0-9A-Za-z]+/;
+const LONG_CODE = /^(?=.*\d)[0-9A-Za-z][0-9A-Za-z -]{5,}$/;
 const SENTENCE_MARK = /[，。；]|[a-z][,.] /;
 
 const FIGURE_AT_END = /[\d,，.]*\d$/;
@@ -194,6 +195,14 @@ function goesOnIn(upper: PositionedText, lower: PositionedText): boolean {
   return UNFINISHED.test(upper.text) && standsBelow(upper, lower);
 }
 
+/** 医院：市一医院　医保卡号：⏎A01234567: the number belongs to the label that ends the line, not to the text above it. */
+export function beginsWithValueOf(
+  line: readonly { text: string }[],
+  next: readonly { text: string }[],
+): boolean {
+  return /[:：]$/.test(line[line.length - 1].text) && LONG_CODE.test(next[0].text);
+}
+
 function standsBelow(upper: PositionedText, { rect }: PositionedText): boolean {
   const { x, height } = upper.rect;
   return (
@@ -212,6 +221,7 @@ function splitWrappedCells<T>(rows: Run<T>[][]): Run<T>[][] {
     let cutsNumbers = false;
     while (index + 1 < rows.length) {
       const next = rows[index + 1];
+      if (beginsWithValueOf(rows[index], next)) break;
       const ownerBy = (test: (upper: Run<T>, lower: Run<T>) => boolean) => (run: Run<T>) =>
         cells.find((cell) => test(cell[cell.length - 1], run));
       const endsNumber = next.some(ownerBy(completesNumber));

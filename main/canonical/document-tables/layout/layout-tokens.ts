@@ -1,5 +1,6 @@
 // Positioned pieces of text, as a PDF's text layer or OCR gives them, and the lines that they form on the page.
 
+import { areTwoWords } from '#main/canonical/text-normalisation.ts';
 import { bottomOf, centreYOf, unionRect, verticalOverlapRatio } from '#shared/geometry/box-math.ts';
 import type { Rect, SourceCharBox } from '#shared/geometry/boxes.ts';
 import type { AssembledMember, VectorTableCell } from '#shared/pdf/source-page.ts';
@@ -52,6 +53,18 @@ const CENTRE_DISTANCE = 0.7;
 /** White space runs become one space. */
 export function collapsedText(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
+}
+
+/** The text of a cell. Where the page text parts its lines, there may have been a blank. */
+export function joinedText(tokens: readonly LayoutToken[]): string {
+  let joined = '';
+  for (const [index, { text, globalTextStart }] of tokens.entries()) {
+    const part = collapsedText(text);
+    const end = tokens[index - 1]?.globalTextEnd;
+    const isParted = end !== undefined && globalTextStart !== undefined && globalTextStart !== end;
+    joined += isParted && areTwoWords(joined, part) ? ` ${part}` : part;
+  }
+  return joined;
 }
 
 /** Replaces joined tokens by their pieces: a table's columns show only where the text layer hasn't joined them. */

@@ -3,7 +3,7 @@ import { boundingBoxOfBoxes } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';
 import type { VectorTableCell } from '#shared/pdf/source-page.ts';
 import type { VisualTableRegion } from '../visual/visual-table-records.ts';
-import { collapsedText, type LayoutToken, orderLayoutTokensByPhysicalLine } from './layout-tokens.ts';
+import { joinedText, type LayoutToken, orderLayoutTokensByPhysicalLine } from './layout-tokens.ts';
 
 type RuledToken = LayoutToken & { vectorTableCell: VectorTableCell };
 
@@ -47,7 +47,7 @@ function ruledRegion(tokens: readonly RuledToken[], tableId: number): VisualTabl
       colIndex,
       rowSpan,
       colSpan,
-      text: ordered.map(({ text }) => collapsedText(text)).join(''),
+      text: joinedText(ordered),
       bbox: bbox ?? boundingBoxOfBoxes(members.map((token) => token.bbox)),
       tokenIds: ordered.map(({ id }) => id),
       structureConfidence: 1,

@@ -284,6 +284,24 @@ it('takes ruled tables as they are and numbers them before the others', () => {
   ]);
 });
 
+it('keeps words apart that stand below each other in a cell', () => {
+  const lines = [
+    ['Passport', 'No.', 'Passport No.'],
+    ['04 Apr', '2026', '04 Apr 2026'],
+    ['wangxiaoming', '1988', 'wangxiaoming1988'],
+  ];
+  const [head, ...others] = ruledTokens(['', 'E12345678', '名称', '甲公司'], 0, 100);
+  for (const [upper, lower, text] of lines) {
+    const cell = [upper, lower].map((part, index) => {
+      const globalTextStart = 20 * index;
+      const place = { globalTextStart, globalTextEnd: globalTextStart + part.length };
+      const { vectorTableCell } = head;
+      return layoutToken(part, 45, 102 + 12 * index, { vectorTableCell, ...place });
+    });
+    expect(rowsOf(reconstructVisualTables([...cell, ...others])[0])[0][0]).toBe(text);
+  }
+});
+
 it('reads the tokens of a ruled table with too few texts like any others', () => {
   const tokens = [
     ...ruledTokens(['名称', '金额', '甲公司'], 0, 100),

@@ -2,12 +2,12 @@
 
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { bottomOf, boundingBoxOfBoxes, rightOf } from '#shared/geometry/box-math.ts';
-import { splitIntoPageColumns } from '#shared/geometry/text-columns.ts';
+import { beginsWithValueOf, splitIntoPageColumns } from '#shared/geometry/text-columns.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { findColumnAnchors, nearestColumn } from '../layout/column-anchors.ts';
 import { type ColumnGroup, type GroupedLine, groupLine } from '../layout/column-groups.ts';
 import {
-  collapsedText,
+  joinedText,
   type LayoutToken,
   orderLayoutTokensByPhysicalLine,
   physicalLinesOf,
@@ -103,7 +103,7 @@ function regionOfBlock(
           colIndex,
           rowSpan: 1,
           colSpan: 1,
-          text: ordered.map(({ text }) => collapsedText(text)).join(''),
+          text: joinedText(ordered),
           bbox: boundingBoxOfBoxes(ordered.map(({ bbox }) => bbox)),
           tokenIds: ordered.map(({ id }) => id),
           structureConfidence: confidence,
@@ -180,6 +180,7 @@ function isWrappedText(row: LogicalRow, wrapped: PlacedLine): boolean {
     [...columns].every((column) => row.columns.has(column)) &&
     !(columns.size === 1 && HEADING.test(text)) &&
     !groups.some(({ isNumeric }) => isNumeric) &&
+    !beginsWithValueOf(row.lines.at(-1)!.groups, groups) &&
     gap <= Math.max(8, 1.2 * (row.heights.value || 1))
   );
 }

@@ -29,6 +29,9 @@ const STAFF_BEFORE = /(?:[\s，,。；;、（(由让给向和与及]|工号[:：
 /** 联系方式：王小明,85123407 and 联系人：王小明（办公室）85123407: behind a person's name the number lacks its label, and often the area code. */
 const TELEPHONE =
   /(?:先生|女士|老师|同志)?(?:\s?[（(][^（）()\n\d]{1,10}[）)])?[ \t\u3000]{0,8}[，,、;；:：/／（( \t\u3000]?[ \t\u3000]{0,8}((?!(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:[0-2]\d|3[01])(?!\d))(?!(?:19|20)\d{2}-)[2-9]\d{2,3}-?\d{4}(?:[-－转]\d{1,5})?)(?![\dA-Za-z年元万股%]|[.,]\d|，\d{3}(?!\d))/y;
+/** 联系人：王小明⏎85123407, but neither 3200000 螺栓 nor a round sum */
+const TELEPHONE_BELOW =
+  /(?:先生|女士|老师|同志)?[ \t\u3000]{0,8}\r?\n[ \t\u3000]{0,8}((?!20\d{2}(?:0[1-9]|1[0-2]))[2-9]\d{2,3}-?\d{4}(?<!000))(?![ \t\u3000]{0,8}[^\s])/y;
 const CONTACT = /(?:联\s?系|联络|咨询|报名|经办)(?:人|方式|电话)|电\s{0,4}话|手机|座机/;
 const LONGEST_LINE = 60;
 const LONGEST_LEAD = 24;
@@ -82,12 +85,15 @@ function numberBehind(text: string, { start, end }: TextSpan): NumberBehind | un
       last: start - lead.length + lead.lastIndexOf(before) + before.length,
       type: 'cert_no',
     };
-  TELEPHONE.lastIndex = end;
-  const telephone = TELEPHONE.exec(text)?.[1];
-  if (!telephone) return undefined;
-  const line = text.slice(Math.max(0, start - LONGEST_LINE), start);
-  const isContact = CONTACT.test(line.slice(line.lastIndexOf('\n') + 1));
-  return isContact ? { original: telephone, last: TELEPHONE.lastIndex, type: 'landline' } : undefined;
+  for (const form of [TELEPHONE, TELEPHONE_BELOW]) {
+    form.lastIndex = end;
+    const telephone = form.exec(text)?.[1];
+    if (!telephone) continue;
+    const line = text.slice(Math.max(0, start - LONGEST_LINE), start);
+    const isContact = CONTACT.test(line.slice(line.lastIndexOf('\n') + 1));
+    return isContact ? { original: telephone, last: form.lastIndex, type: 'landline' } : undefined;
+  }
+  return undefined;
 }
 
 export function findNumbersBesideNames(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
