@@ -59,3 +59,11 @@ export function orgMatch(
 export function shortFormOf(name: string): PIIMatch['meta'] {
   return { source: 'org_short_form', glossaryEvidence: { definedFullOrg: name, confirmedByNer: true } };
 }
+
+/** For one that the text itself defines: no list of words says anything against it. */
+export function definedFormOf(name: string): PIIMatch['meta'] {
+  return {
+    source: 'org_short_form_definition',
+    glossaryEvidence: { definedFullOrg: name, confirmedByDefinition: true, strictDefinition: true },
+  };
+}

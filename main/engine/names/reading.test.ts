@@ -133,6 +133,25 @@ test.each([
     'Orchid & Brune GmbH ("O&B") pays Juniper Vale Ltd (hereinafter the "JV"), Lanfeng Ltd ("BUYER"). O&B and JV agree.',
     ['+Orchid & Brune GmbH', '+O&B', '+Juniper Vale Ltd', '+JV', '+Lanfeng Ltd', '+O&B', '+JV'],
   ],
+  [
+    'Norvik Services and\nTechnology (China) Ltd. Branch ("Norvik") pays the Orchid Society of Chemistry (hereinafter "OSC"). Norvik and OSC agree.',
+    [
+      ...[
+        '+Norvik Services and\nTechnology (China) Ltd. Branch',
+        '+Norvik',
+        '+Orchid Society of Chemistry',
+        '+OSC',
+      ],
+      ...['+Norvik', '+OSC'],
+    ],
+  ],
+  // Neither what a party does or is, nor a word that stands before its name
+  [
+    'CONTRACT\n\nOrchid Testing and Research Ltd. (the "Buyer") runs the Hotel of Lanfeng Resorts Ltd. ("Lanfeng", the "Company"). The Buyer pays the Hotel.',
+    ['+Orchid Testing and Research Ltd.', '+Lanfeng Resorts Ltd.', '+Lanfeng'],
+  ],
+  ['The Orchid Society of Chemistry ("OSC") and the Application Interface ("API")', []],
+  ['青州冀东果业有限公司（以下简称“卖方”），卖方交货', ['+青州冀东果业有限公司']],
   ['原告：单位，男，汉族。甲方：单位', ['单位']],
   ['双方努力，一家有限责任公司，(1)青州努力贸易有限公司', ['+青州努力贸易有限公司']],
   ['与专家谈判。谈判由采购部组织，被告明明知道，董事会会议，无业，水泥到场后复核，周一到场', []],

@@ -53,7 +53,7 @@ const RULES: Stages<Reading> = {
   settlePeople: (matches, { stated }) => settlePeople(matches, stated.people),
   findDefinedShortForms: (matches, { text }) => withShortForms(matches, findDefinedShortForms(text, matches)),
   findOtherShortForms: (matches, { text, find }) => find.withShortForms?.(text, matches) ?? matches,
-  findLatinShortForms: (matches, { text }) => [...matches, ...findLatinShortForms(text, matches)],
+  findLatinShortForms: (matches, { text }) => withShortForms(matches, findLatinShortForms(text, matches)),
   *findGivenNames(matches, { text }) {
     return [...matches, ...(yield* findGivenNames(text, matches))];
   },

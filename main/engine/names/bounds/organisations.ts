@@ -6,6 +6,8 @@ import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { isModelMatch, orgMatch } from '../matches.ts';
 import { BEGINS_WITH_REGION } from './org-name-start.ts';
 
+const isDefined = ({ meta }: PIIMatch): boolean => meta.glossaryEvidence?.confirmedByDefinition === true;
+
 /** A name that the text shows whole takes the place of the parts that the model found of it. */
 export function settleOrganisations(
   text: string,
@@ -20,7 +22,10 @@ export function settleOrganisations(
   const lengthOf = ({ position }: PIIMatch) => position.end - position.start;
   const isPart = (match: PIIMatch) =>
     isModelMatch(match) &&
-    shown.firstContaining(match.position, (other) => lengthOf(other) > lengthOf(match)) !== undefined;
+    shown.firstContaining(
+      match.position,
+      (other) => lengthOf(other) > lengthOf(match) || (isDefined(other) && !isSureFinding(match)),
+    ) !== undefined;
   const kept = matches.filter((match) => !isPart(match));
   const taken = new SpanIndex();
   for (const { type, position } of kept) {
@@ -37,6 +42,8 @@ export function settleOrganisations(
  */
 function besideSureFindings(text: string, shown: PIIMatch, sure: SpanIndex<PIIMatch>): PIIMatch | undefined {
   const { position } = shown;
+  // What is defined behind a name tells where it begins.
+  if (isDefined(shown)) return shown;
   const isOutside = (match: PIIMatch) => match.type !== 'org_name' || !spanContains(position, match.position);
   if (sure.firstOverlapping(position, isOutside)) return undefined;
   const inner = sure.firstOverlapping(position);

@@ -1,6 +1,6 @@
 // English passages name a company or a person in full once, and call them Sainuo or Annette from then on.
 
-import { SpanIndex } from '#main/engine/text/span-index.ts';
+import { SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
 import { SOFTWARE } from '#main/engine/validators/org-noise.ts';
 import { isSureFinding } from '#main/entities/matches/sure-finding.ts';
 import { meaningAt } from '#main/entities/people/person-places.ts';
@@ -8,7 +8,8 @@ import { latinNameEnd } from '#main/entities/people/transliterated-names.ts';
 import { cutsLatinWord, words } from '#main/entities/word-matching.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
-import { asIntroduced, isModelMatch, nameMatch, orgMatch, shortFormOf } from '../matches.ts';
+import { asIntroduced, definedFormOf, isModelMatch, nameMatch, orgMatch, shortFormOf } from '../matches.ts';
+import { findDefinedParties, INITIALS } from '../stated/latin-definitions.ts';
 
 const CONFIDENCE = { company: 0.88, person: 0.86 };
 const SHORTEST = 4;
@@ -59,26 +60,25 @@ function isAmongEnglishWords(text: string, { start, end }: TextSpan): boolean {
 const isAmongChineseWords = (text: string, { start, end }: TextSpan): boolean =>
   /\p{Script=Han}/u.test(text.charAt(start - 1)) && /\p{Script=Han}/u.test(text.charAt(end));
 
-const DEFINED_BEHIND = /^[ ,]{0,2}\((?:[a-z ,]{1,40} )?["“](?<form>[A-Z&]{2,6})["”]\)/;
-
-/** Hartwell & Brune GmbH ("H&B"), but neither ("BUYER") nor ("PRC"), which don't come from the name. */
-function definedInitials(text: string, { original, position }: PIIMatch): string[] {
-  const form = DEFINED_BEHIND.exec(text.slice(position.end, position.end + 56))?.groups?.form;
-  if (!form) return [];
-  const inOrder = [...form.replaceAll('&', '')].join('.*');
-  return new RegExp(`^${inOrder}`, 'i').test(original) ? [form] : [];
-}
+const isGuess = (match: PIIMatch): boolean => isModelMatch(match) && !isSureFinding(match);
 
 /** Each short form that nothing else can mean at its place: what also stands in small letters is mostly a word. */
 export function findLatinShortForms(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   const companies = new Set<string>();
   const people = new Set<string>();
+  /** What the text itself calls a company: that it has the word in small letters too says nothing against it. */
+  const defined = new Map<string, string>();
+  const parties = new Map(findDefinedParties(text).map(({ end, shortForms }) => [end, shortForms]));
   const taken = new SpanIndex<PIIMatch>();
   for (const match of matches) {
     const { type, original, position } = match;
     taken.add(position, match);
     // Of Java Puzzlers, which the model only guesses, no other form is looked for.
-    if (isModelMatch(match) && !isSureFinding(match)) continue;
+    if (isGuess(match)) continue;
+    const shortForms = type === 'org_name' ? (parties.get(position.end) ?? []) : [];
+    // A sentence that begins with It speaks of no firm called IT.
+    for (const form of shortForms.flatMap((form) => (INITIALS.test(form) ? form : inBothCases(form))))
+      defined.set(form, original);
     if (type === 'name_cn' && CALLED.test(original) && !SOFTWARE.has(capitalised(original))) {
       for (const form of inBothCases(capitalised(original))) people.add(form);
     }
@@ -88,12 +88,12 @@ export function findLatinShortForms(text: string, matches: readonly PIIMatch[]):
         for (const form of inBothCases(word)) people.add(form);
     }
     if (type !== 'org_name' || !LEGAL_ENDING.test(original)) continue;
-    for (const form of definedInitials(text, match)) companies.add(form);
     const stem = original.replace(LEGAL_ENDING, '');
     for (const name of [stem, ...ownWords(stem).slice(0, 1)].filter(({ length }) => length >= SHORTEST)) {
       for (const form of inBothCases(name)) companies.add(form);
     }
   }
+  for (const form of defined.keys()) companies.add(form);
   const candidates = [...new Set([...companies, ...people])];
   const inSmall = findPatternMatches(
     text,
@@ -110,12 +110,15 @@ export function findLatinShortForms(text: string, matches: readonly PIIMatch[]):
     ),
   );
   const forms = candidates
-    .filter((form) => !companies.has(form) || !asWords.has(form))
+    .filter((form) => defined.has(form) || !companies.has(form) || !asWords.has(form))
     .sort((a, b) => b.length - a.length);
   const places = findPatternMatches(text, forms);
   const found = forms.flatMap((form) =>
     places.get(form)!.flatMap((place) => {
-      if (cutsLatinWord(text, place) || taken.overlaps(place)) return [];
+      // What the model only guesses there may be dropped, and the name with it.
+      const isInPlace = (other: PIIMatch) =>
+        !defined.has(form) || !isGuess(other) || !spanContains(place, other.position);
+      if (cutsLatinWord(text, place) || taken.firstOverlapping(place, isInPlace)) return [];
       const isCompany = companies.has(form);
       const hasWord = asWords.has(form);
       const mayBeWord = !isCompany && (hasWord || !isNameAlone(form));
@@ -123,7 +126,12 @@ export function findLatinShortForms(text: string, matches: readonly PIIMatch[]):
       const whole = { start: place.start, end: latinNameEnd(text, place) };
       const span = isCompany || taken.overlaps(whole) ? place : whole;
       const match = isCompany
-        ? orgMatch(text, span, CONFIDENCE.company, shortFormOf(form))
+        ? orgMatch(
+            text,
+            span,
+            CONFIDENCE.company,
+            defined.has(form) ? definedFormOf(defined.get(form)!) : shortFormOf(form),
+          )
         : nameMatch(text, span, CONFIDENCE.person, 'given_name');
       taken.add(span, match);
       return [match];

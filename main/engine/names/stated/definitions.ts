@@ -17,7 +17,7 @@ import { TRADES_ONLY } from '../bounds/org-name-start.ts';
 import { isPrintedWord } from '../dropped/words.ts';
 import { NEVER_SHORT_FORMS, standsInOrder } from '../known/org-abbreviations.ts';
 import { ENDS_LIKE_ORGANISATION } from '../known/places-of-firms.ts';
-import { isModelMatch, nameMatch, orgMatch } from '../matches.ts';
+import { definedFormOf, isModelMatch, nameMatch, orgMatch } from '../matches.ts';
 
 // （以下简称“冀东果业”）, ，英文缩写为LANHO。; 张三，称公司缺钱 quotes him
 const DEFINITION =
@@ -30,7 +30,7 @@ const GENERIC =
 const TITLE_OF_PAPER = /^《(?!.*[报刊志]》).*》$/;
 /** 股份转让方, 业绩承诺人: what somebody does in this contract, but neither 东方 nor 小方 */
 const SIDE =
-  /(?:[转受出]让|出[借租资售卖]|承[租诺包]|发包|分包|借款|贷款|投资|融资|增资|收购|认购|回购|合作|交易|委托|受托|建设|施工|采购|供应|供货|买受|购买|担保|抵押|质押|出质|质权|补偿|许可|付款|收款|违约|守约)[方人]$/;
+  /(?:[买卖供需]|[转受出]让|出[借租资售卖]|承[租诺包]|发包|分包|借款|贷款|投资|融资|增资|收购|认购|回购|合作|交易|委托|受托|建设|施工|采购|供应|供货|买受|购买|担保|抵押|质押|出质|质权|补偿|许可|付款|收款|违约|守约)[方人]$/;
 // “冬瓜”即冬生, “大仙”为原告任远, but neither “收款人”为任远 nor “收到”系任远书写
 const SAME_PERSON =
   /[“"「『](?<quoted>[\u4e00-\u9fa5]{2,6})(?<![人员方者名主户])[”"」』](?:即为?|就?是|为|系|指的?是?)(?:被告人?|原告|证人|第三人)?/g;
@@ -164,14 +164,7 @@ export function findDefinedShortForms(text: string, matches: readonly PIIMatch[]
         // 林芝（以下简称阿芝服装店） is called by her shop.
         subject.type === 'name_cn' && !hasOrgSuffix(shortForm)
           ? nameMatch(text, span, DEFINED, 'nickname')
-          : orgMatch(text, span, DEFINED, {
-              source: 'org_short_form_definition',
-              glossaryEvidence: {
-                definedFullOrg: subject.original,
-                confirmedByDefinition: true,
-                strictDefinition: true,
-              },
-            });
+          : orgMatch(text, span, DEFINED, definedFormOf(subject.original));
       taken.add(span, match);
       found.push(match);
     }

@@ -13,6 +13,7 @@ import { joinsKnownNames } from '#main/entities/organisations/labelled-org-bound
 import { isNobodyBehindLabel } from '#main/entities/people/non-person-name-words.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { REGIONS } from '#shared/entities/region-names.ts';
 import type { LongWork } from '#shared/long-work.ts';
 import { isPrintedWord } from '../dropped/words.ts';
 import { ROLES } from '../roles.ts';
@@ -111,11 +112,13 @@ function isOutdone(
   return (type === 'address' ? /\p{Script=Han}/u : /[\p{L}\p{N}]/u).test(rest);
 }
 
-/** Behind an empty 委托方： stands the next label, and 单位：装修公司 says no name either. */
-const isNoValue = (type: string, value: string): boolean =>
-  type === 'name_cn'
-    ? isNobodyBehindLabel(value) || ROLES.includes(value)
-    : isPrintedWord(value) || isListedAsNoName(type, value);
+/** Behind an empty 委托方： stands the next label, and 单位：装修公司 says no name either, nor 工作地点：上海、北京、武汉 a place of anybody's. */
+function isNoValue(type: string, value: string): boolean {
+  if (type === 'address')
+    return value.includes('、') && value.split('、').every((place) => REGIONS.has(place));
+  if (type === 'name_cn') return isNobodyBehindLabel(value) || ROLES.includes(value);
+  return type === 'org_name' && (isPrintedWord(value) || isListedAsNoName(type, value));
+}
 
 export function* settleLabelledValues(
   text: string,
@@ -149,7 +152,7 @@ export function* settleLabelledValues(
         if (field === '姓名' && found.length === 0 && original.length > LONGEST_NAME) break;
         continue;
       }
-      if (NAMES.has(type) && isNoValue(type, original)) continue;
+      if (isNoValue(type, original)) continue;
       if (
         type === 'org_name' &&
         joinsKnownNames(

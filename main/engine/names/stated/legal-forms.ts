@@ -1,11 +1,13 @@
 // 青州嘉禾贸易有限公司, 河南点石律师事务所, Orchid Bay Capital Limited: a legal form shows where the name of a firm ends, also where a line ends
 // within it.
 
+import { SpanIndex } from '#main/engine/text/span-index.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { nameStart } from '../bounds/org-name-start.ts';
 import { isWordOfNoName } from '../dropped/words.ts';
 import { orgMatch } from '../matches.ts';
+import { findDefinedParties, startOfFirm } from './latin-definitions.ts';
 
 /** A line of a PDF may end inside a name. */
 export const wrapped = (name: string) => [...name].join('\\n?');
@@ -50,6 +52,33 @@ export function findLegalForms(text: string): PIIMatch[] {
     add(start, end);
     reached = end;
   }
-  for (const { index, 0: name } of text.matchAll(LATIN_COMPANY)) add(index, index + name.length);
-  return found;
+  return [...found, ...findLatinCompanies(text)];
+}
+
+/** Orchid Testing and Research Limited: what stands before a small word belongs to the name only where the text shows it. */
+function findLatinCompanies(text: string): PIIMatch[] {
+  const parties = new SpanIndex();
+  const defined = findDefinedParties(text).map(({ start, end }) => {
+    parties.add({ start, end }, { start, end });
+    const original = text.slice(start, end);
+    return orgMatch(text, { start, end }, 0.93, {
+      source: 'role_line_org',
+      glossaryEvidence: { definedFullOrg: original, confirmedByDefinition: true },
+    });
+  });
+  const others = [...text.matchAll(LATIN_COMPANY)].flatMap(({ index, 0: name }) => {
+    const end = index + name.length;
+    if (parties.overlaps({ start: index, end })) return [];
+    return orgMatch(text, { start: lineOfName(text, end) ?? index, end }, 0.9, { source: 'role_line_org' });
+  });
+  return [...defined, ...others];
+}
+
+/** Where the line begins that holds nothing but a name */
+function lineOfName(text: string, end: number): number | undefined {
+  if (!/^[^\S\n]*(?:\n|$)/.test(text.slice(end, end + 8))) return undefined;
+  const start = startOfFirm(text, end);
+  return start !== undefined && /(?:^|\n)[^\S\n]*$/.test(text.slice(Math.max(0, start - 8), start))
+    ? start
+    : undefined;
 }
