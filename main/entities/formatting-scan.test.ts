@@ -45,6 +45,10 @@ describe('detectStructuredPiiMatches', () => {
       'id_card １１０１０１１９９００３０７１２３Ｘ',
     ]);
     expect(found('身份证号码：1101012000\u00a00307123X')).toEqual(['id_card 1101012000\u00a00307123X']);
+    // A template leaves its brackets, but those of a year and of a link are meant.
+    expect(
+      found('护照号【EJ4720815】，微信号：[lin_mei88]，【2019】12号，护照号[EJ4720816](passport.md)'),
+    ).toEqual(['passport EJ4720815', 'wechat_id lin_mei88']);
     expect(found('机主1 3 8 0 0 1 3 8 0 0 0。')).toEqual(['mobile 1 3 8 0 0 1 3 8 0 0 0']);
     expect(found('证件110101\t20000307123X')).toEqual([]);
     expect(found('中山南路717号301 0553-3916628')).toEqual([

@@ -59,6 +59,18 @@ function isPlain(code: number): boolean {
   return (code > 0x20 && code < 0x7f) || (code >= 0x4e00 && code <= 0x9fff);
 }
 
+/**
+ * 护照号【EJ4720815】, 微信号：[lin_mei88]: a template leaves its brackets around what was filled in. They stay around a year, the text of
+ * a link and a sum before its unit.
+ */
+const FILLED_BRACKETS =
+  /[[【](?<=[\u4e00-\u9fff][：:]?\s?[[【])(?!(?:19|20)\d{2}[\]】])[\w@.+-]{4,40}[\]】](?![\w([【]|[万亿]?元)/g;
+
+function bracketsOfTemplates(text: string): ReadonlySet<number> {
+  const places = [...text.matchAll(FILLED_BRACKETS)];
+  return new Set(places.flatMap(({ index, 0: value }) => [index, index + value.length - 1]));
+}
+
 /** How much of the scan is written at a time. */
 const UNITS_AT_ONCE = 0x4000;
 
@@ -68,6 +80,7 @@ export function buildFormattingScan(
 ): FormattingScan {
   const pageStarts = new Set(options.pageStarts);
   const pageBreaks = new Set<number>();
+  const brackets = bracketsOfTemplates(text);
   const drifts: FormattingScan['drifts'] = { places: [], ahead: [] };
   const units = new Uint16Array(Math.min(UNITS_AT_ONCE, text.length + pageStarts.size));
   let scanned = '';
@@ -94,7 +107,7 @@ export function buildFormattingScan(
       emit(LINE_FEED, index);
     }
     const code = text.charCodeAt(index);
-    const unit = isPlain(code) ? code : scanUnit(code);
+    const unit = brackets.has(index) ? NOTHING : isPlain(code) ? code : scanUnit(code);
     if (unit !== NOTHING) emit(unit, index);
   }
   write();

@@ -25,8 +25,9 @@ const ENDS_WITH_UNIT = /[元圆圓万亿角分][整正]?$/;
 const UNIT_BEHIND = new RegExp(
   `^(?:[余多来]?[万亿]|[kKwW](?![A-Za-z\\d])|\\s*(?:[万亿]元|${PLAIN_YUAN}[整正]?)|[ \\t]+[万亿](?![\\u4e00-\\u9fff]))`,
 );
+/** Also the whole of US$, HK$ and NT$: half of such a word is no place of its own. */
 const CURRENCY_BEFORE =
-  /(?:人民币|美元|港币|港元|欧元|日元|(?<![a-z])(?:RMB|CNY|USD|HKD|EUR|JPY)|[¥￥$€£])[ \t]*$/i;
+  /(?:人民币|美元|港币|港元|欧元|日元|(?<![a-z])(?:RMB|CNY|USD|HKD|EUR|JPY)|(?:(?<![a-z])(?:US|HK|NT|MOP|[ACS]))?\$|[¥￥€£])[ \t]*$/i;
 
 /** ￥125 份, US$3.5 million */
 const BEGINS_WITH_CURRENCY = /^(?:[A-Z]{0,3}[¥￥$€£]|人民币|RMB|CNY|USD|HKD|EUR|GBP|JPY)/i;

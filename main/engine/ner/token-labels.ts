@@ -74,8 +74,9 @@ export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number
       offsets[offsets.length - 1] = end;
       continue;
     }
+    const known = KNOWN_AS.get(character) ?? character;
     // Müller reads as Muller; many vocabularies know no accents.
-    const id = vocabulary.ids.get(character) ?? vocabulary.ids.get(character.normalize('NFD').charAt(0));
+    const id = vocabulary.ids.get(known) ?? vocabulary.ids.get(known.normalize('NFD').charAt(0));
     ids.push(id ?? vocabulary.unkId);
     offsets.push(end);
   }
@@ -86,6 +87,11 @@ export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number
 /** Far more characters than the model reads. */
 const LONGEST_PIECE = 8 * MOST_TOKENS;
 const INVISIBLE = new RegExp(`[\\r${UNSEEN}]`);
+/** The model knows names in wide brackets, and overlooks some of those in [王建国]. */
+const KNOWN_AS: ReadonlyMap<string, string> = new Map([
+  ['[', '【'],
+  [']', '】'],
+]);
 
 /** `shift` is where the piece stands in the whole text. */
 export function decodeSpans(

@@ -337,9 +337,9 @@ async function readWithProgress(
   return matches;
 }
 
-/** 张 三, 建国路１２号, 华信 （集团）: the scan mends these. Full-width marks alone seldom mislead the model. */
+/** 张 三, Ａ座, 华信 （集团）: the scan mends these. Full-width marks alone seldom mislead the model. */
 const MENDED_WORD =
-  /[０-９Ａ-Ｚａ-ｚ＆]|[\p{L}()（）·][\p{Zs}\p{Cf}]{1,3}[\p{L}\d()（）·]|\d[\p{Zs}\p{Cf}]{1,3}\p{L}/u;
+  /[Ａ-Ｚａ-ｚ＆]|[\p{L}()（）·][\p{Zs}\p{Cf}]{1,3}[\p{L}\d()（）·]|\d[\p{Zs}\p{Cf}]{1,3}\p{L}/u;
 
 /** The windows of the scan that hold other words than the text. */
 export function windowsWorthReading(text: string, scan: FormattingScan): number[] {

@@ -120,7 +120,7 @@ test('a short text is read a second time wherever its scan differs, a long one o
   expect(await readings(plain)).toBe(2);
   expect(await readings(plain, { totalPages: 385 })).toBe(1);
   expect(await readings(plain, { isTable: true })).toBe(1);
-  for (const changed of ['华信 （集团）公司', '建国路１２号', '中山路 8号', '张\u200b三'])
+  for (const changed of ['华信 （集团）公司', 'Ａ座', '中山路 8号', '张\u200b三'])
     expect(await readings(changed, { isTable: true }), changed).toBe(2);
   const text = `${plain}张 三 丰签字`;
   const matches = await strategy.processAsync(text);
@@ -250,4 +250,11 @@ test('texts that no one writes are read like any other', async () => {
       }
     }
   }
+});
+
+test('wide digits are read like others, also before another number', async () => {
+  useModel([]);
+  const text = '电话１３８００１３８０００ 200，住址：建国路\n某某小区８号楼５０１室\n电话不详';
+  const found = await new BaseStrategy().processAsync(text);
+  expect(originals(found)).toEqual(['１３８００１３８０００', '建国路某某小区８号楼５０１室']);
 });

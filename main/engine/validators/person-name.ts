@@ -71,7 +71,7 @@ export const NAME_NOISE: ReadonlySet<string> = new Set(
     暨原 座机 时长 工号 东主 居间方 Email E-mail Tel Fax Address
     Buyer Seller Supplier Purchaser Party Title Borrower Lender Landlord Tenant Licensor Licensee
     Test Report Invoice Contract Agreement Certificate Statement Resume Catalogue Contents
-    Shipper Consignee Carrier Forwarder Contractor Employer Employee Client Customer Vendor Guarantor Trustee Agent
+    Shipper Consignee Carrier Forwarder Contractor Employer Employee Client Customer Vendor Guarantor Trustee Agent CEO
     文档 安卓 思政 全组 全员 候选人 侯选人 查体 主诉 同上 同前 同左 如上 不详 待定 暂无 代为 公公 婆婆 爷爷 奶奶 外公 外婆 姑姑 舅舅 叔叔 伯伯 阿姨
     学长 学姐 学弟 学妹 师兄 师姐 师弟 师妹
     大智慧 东方财 同花顺 支付宝 微信 钉钉 红包 马桶 花洒 封窗 金针菇 韭菜花 豆包 益生菌

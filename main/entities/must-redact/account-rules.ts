@@ -59,9 +59,9 @@ const ACCOUNT_BELOW_BANK =
   /(?:[账帐]户|户口|开户[行银])[^\n]{0,40}\n{1,2}(?:[^\n]{0,12}(?:户名|收款人|单位|N[Aa][Mm][Ee])[^\n]{0,80}\n{1,2}){0,2}[ \t]*(?:A\/?C(?: ?N[Oo])?|N[Oo])[.:： ]{1,3}(?<value>\d{1,4}(?:-\d{1,20}){1,4})(?![\d-])/g;
 /** What it finds may also be the upper half of a longer account. */
 export const SHORT_ACCOUNT_RULE = 'bank_account_short';
-// 回单卡账号：6123456, 口座番号0123456, shorter than any card: only right behind its label
+// 回单卡账号：6123456, 口座番号0123456, Account No.: 3829104756, shorter than any card: only right behind its label
 const SHORT_ACCOUNT =
-  /(?<=(?:(?:[账帐]号|卡号)\s?[:：]|口座番号\s?[:：]?)\s{0,4})\d{6,11}(?![\dA-Za-z*]|[.,，-]\d|\s?[元万])/g;
+  /(?<=(?:(?:[账帐]号|卡号)\s?[:：]|口座番号\s?[:：]?|\b(?:[Aa]ccount|ACCOUNT|A\/C) (?:No\.?|NO\.?|[Nn]umber)\s?[:：])\s{0,4})\d{6,11}(?![\dA-Za-z*]|[.,，-]\d|\s?[元万])/g;
 // DE89 3704 0044 0532 0130 00
 const IBAN = /(?<![A-Za-z\d])[A-Z]{2}\d{2}(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?(?![A-Za-z\d])/g;
 

@@ -252,8 +252,10 @@ function isOneValue(
     .overlapping({ start: joint.end, end: joint.end + 1 })
     .find(({ position }) => position.start === joint.end);
   if (beginsAnew(text, match, joint.end, end)) return false;
-  // 1500⏎185-7765-4305: part of a value that is whole in its own line
-  if ((above && above.position.start < start) || (below && below.position.end > end)) return false;
+  // 1500⏎185-7765-4305: part of a value that is whole in its own line; but in li@lanfeng-la⏎w.com/13800138000 only the rest of the
+  // mail's host looks like a site.
+  const isSite = match.type === 'email' && below?.type === 'website_url';
+  if ((above && above.position.start < start) || (below && below.position.end > end && !isSite)) return false;
   if (isInternetAddress(match)) return isOneInternetAddress(text, match, span, joint, above, below);
   // 13301201510123456⏎- 附件一: what the lower line adds is the mark of a list.
   if (/^[\s*+•-]*$/.test(lower)) return false;

@@ -28,7 +28,10 @@ function trimAddressTail(address: string): string {
   return result.length >= SHORTEST_AFTER_CUT ? result : address;
 }
 
-const LABEL_REST = new RegExp(`^${anyOf('址、在地为、所在地为、住址为、地址为')}(?=${PROVINCE})`);
+/** Also of 住址本市长宁区 and 住所本市长宁区 */
+const LABEL_REST = new RegExp(
+  `^${anyOf('址、所、在地为、所在地为、住址为、地址为')}(?=${PROVINCE}|本[省市县区])`,
+);
 const NEXT_LABEL = /联系方式|联系电话|联系号码|户籍所在地/g;
 const FIELD_GAP = /[，,；;：:\s]/;
 const SHORTEST_AFTER_LABEL = 7;

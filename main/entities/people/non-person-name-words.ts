@@ -16,6 +16,7 @@ const UNNAMED = words(`
   白眼 冷汗 流汗 擦汗 抠鼻
   公章 私章 财务章 法人章 合同章 发票章 限消令 限高令 埃尔法
   支队长 大队长 中队长 分队长 老家 事故
+  拒绝 技能 兄弟 姐妹 花名册 发证机关
 `);
 
 /** What people are or do, and who acts without being named: such a word stands where a person does, and names nobody. */

@@ -3,6 +3,7 @@
 
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { withoutRadicals } from '#shared/pdf/radicals.ts';
+import { withoutSpace } from '#shared/without-space.ts';
 
 /** A traditional character and the simplified one, over and over. Characters that simplified texts use too are left out. */
 const PAIRS = `
@@ -66,6 +67,10 @@ const [FIRST_RADICAL, LAST_RADICAL] = [0x2e80, 0x2fdf];
 const SIMPLIFIED = new Uint16Array(0x10000);
 for (let index = 0; index < PAIRS.length; index += 2)
   SIMPLIFIED[PAIRS.charCodeAt(index)] = PAIRS.charCodeAt(index + 1);
+/** Wide digits, and the colon of typesetting programs: a rule knows neither. */
+const SIGNS = '０0１1２2３3４4５5６6７7８8９9∶：';
+for (let index = 0; index < SIGNS.length; index += 2)
+  SIMPLIFIED[SIGNS.charCodeAt(index)] = SIGNS.charCodeAt(index + 1);
 for (let code = FIRST_RADICAL; code <= LAST_RADICAL; code++) {
   const radical = String.fromCharCode(code);
   const character = withoutRadicals(radical);
@@ -98,8 +103,10 @@ const CONTEXT_LENGTH = 20;
 export function inScriptOf(text: string, matches: readonly PIIMatch[]): PIIMatch[] {
   return matches.map((match) => {
     const { start, end } = match.position;
-    const original = text.slice(start, end);
-    if (original === match.original || toSimplified(original) !== match.original) return match;
+    const written = text.slice(start, end);
+    // An address has lost its line ends.
+    const original = [written, withoutSpace(written)].find((one) => toSimplified(one) === match.original);
+    if (original === undefined || original === match.original) return match;
     return {
       ...match,
       original,

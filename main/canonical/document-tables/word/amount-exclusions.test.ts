@@ -32,6 +32,15 @@ test('numbers of a table that are no money take no amount of the text chain', ()
   expect(dropAmountsInsideExclusions(names, exclusions)).toEqual([names[1]]);
 });
 
+test('the heading of another table excludes nothing', () => {
+  const body = '海棠\t35,000';
+  const cells = tableOf([['海棠', '35,000']]).map((cell, column) => ({
+    ...cell,
+    inheritedColumnLabel: ['品名', '数量'][column],
+  }));
+  expect(detectDocxNonAmountNumericCells(cells, body)).toEqual([]);
+});
+
 test('words that a column lists are neither people nor firms', () => {
   const rows = [
     ['姓名', '爱好', '职务'],

@@ -23,10 +23,11 @@ export function detectDocxNonAmountNumericCells(cells: readonly TableCell[], bod
 
 /** The same for tables whose cells have their places in `text` already. */
 export function excludedValues(
-  cells: readonly TableCell[],
+  read: readonly TableCell[],
   text: string,
   placeOf: (cell: TableCell) => TextSpan | undefined,
 ): PIIMatch[] {
+  const cells = withOwnHeadings(read);
   const exclusion = (type: string, cell: TableCell, meta: PIIMatchMeta): PIIMatch[] => {
     const position = placeOf(cell);
     if (!position) return [];
@@ -50,6 +51,12 @@ export function excludedValues(
       exclusion('other', cell, { exclusionReason: LISTED_WORDS, label: heading }),
     ),
   ];
+}
+
+/** A table without a header may go on with the one above it or be another: its heading tells what to look for, and rules nothing out. */
+function withOwnHeadings(cells: readonly TableCell[]): readonly TableCell[] {
+  if (!cells.some(({ inheritedColumnLabel }) => inheritedColumnLabel)) return cells;
+  return cells.map((cell) => ({ ...cell, inheritedColumnLabel: undefined }));
 }
 
 export function dropAmountsInsideExclusions(
