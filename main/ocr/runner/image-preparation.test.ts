@@ -21,7 +21,9 @@ async function prepare(bytes: Buffer) {
 }
 
 test.each([
-  { size: [3000, 600], orientation: 1, expected: { width: 2200, height: 440, resized: true } },
+  { size: [3000, 2000], orientation: 1, expected: { width: 2200, height: 1467, resized: true } },
+  // Two monitors beside each other
+  { size: [3840, 1080], orientation: 1, expected: { width: 3771, height: 1061 } },
   { size: [3000, 4000], orientation: 1, expected: { width: 1650, height: 2200 } },
   { size: [1600, 1200], orientation: 1, expected: { width: 1600, height: 1200, resized: false } },
   { size: [600, 400], orientation: 1, expected: { width: 1200, height: 800 } },

@@ -9,6 +9,7 @@ import { encodeViews, viewsOf } from './red-glass.ts';
 const MIN_GREY_SPAN = 200;
 const LONG_IMAGE_HEIGHT = 2200;
 const LONG_IMAGE_RATIO = 3;
+const WIDE_IMAGE_RATIO = 1.6;
 
 export interface PreparedOcrImage extends Size {
   path: string;
@@ -82,6 +83,9 @@ function isLongImage({ width, height }: Size): boolean {
   return height > LONG_IMAGE_HEIGHT && height / width >= LONG_IMAGE_RATIO;
 }
 
+/** A screenshot of two monitors beside each other, whose type is as small as that of one. */
+const isWideImage = ({ width, height }: Size): boolean => width / height >= WIDE_IMAGE_RATIO;
+
 function scaleFor(source: Size, maxLongEdge: number, maxPixels: number): number {
   const { width, height } = source;
   const byPixels = maxPixels > 0 ? Math.sqrt(maxPixels / (width * height)) : 1;
@@ -89,7 +93,8 @@ function scaleFor(source: Size, maxLongEdge: number, maxPixels: number): number 
   if (isLongImage(source)) {
     return Math.min(1, Math.max((maxLongEdge >= 2000 ? 900 : 700) / width, byPixels));
   }
-  return Math.min(1, maxLongEdge > 0 ? maxLongEdge / Math.max(width, height) : 1, byPixels);
+  const byEdge = maxLongEdge > 0 && !isWideImage(source) ? maxLongEdge / Math.max(width, height) : 1;
+  return Math.min(1, byEdge, byPixels);
 }
 
 async function isLowContrastImage(image: Sharp): Promise<boolean> {
