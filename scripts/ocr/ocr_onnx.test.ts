@@ -11,7 +11,7 @@ import { prepareImageForOcr } from '#main/ocr/runner/image-preparation.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { OnnxOcrEngine } from './lib/onnx/engine.ts';
-import { withPlainNumbers } from './lib/onnx/line-decoding.ts';
+import { withListMarks, withPlainNumbers } from './lib/onnx/line-decoding.ts';
 import { insertDroppedSpaces } from './lib/onnx/line-geometry.ts';
 
 const MODELS = findOcrModelFolder()!;
@@ -93,6 +93,41 @@ test.each([
   const spans = [...read].map((char, at) => ({ char, first: at, last: at }));
   expect(
     withPlainNumbers(spans)
+      .map(({ char }) => char)
+      .join(''),
+  ).toBe(text);
+});
+
+test('lines that sag on a creased sheet are read, and their characters found', async () => {
+  const rows = [
+    '出借人周晓芸与借款人孙红梅经协商一致，达成本协议。',
+    '借款人孙红梅住柳州市鱼峰区银杏路18号2栋301室。',
+  ];
+  const lines = rows.map((text, row) => ({ text, x: 40, y: 60 + 60 * row }));
+  const size = { width: 940, height: 240 };
+  const { png, characters } = drawTextPicture(size, lines);
+  const flat = await sharp(png).greyscale().raw().toBuffer();
+  const sagAt = (x: number) => Math.round(50 * Math.sin((Math.PI * x) / size.width));
+  const sagging = flat.map((_, at) => {
+    const from = at - size.width * sagAt(at % size.width);
+    return from < 0 ? 255 : flat[from];
+  });
+  const photo = sharp(sagging, { raw: { ...size, channels: 1 } }).png();
+  const { texts } = await engine.recognizeImage(saved(await photo.toBuffer()), { charBoxes: true });
+  expect(compact(texts.map(({ text }) => text))).toBe(compact(rows));
+  const { x, y, width, height } = characters[1][15];
+  const box = boundsOfPoints(texts[1].charBoxes![15].bbox);
+  expect(Math.abs(box.x + box.width / 2 - x - width / 2)).toBeLessThan(8);
+  expect(Math.abs(box.y + box.height / 2 - y - height / 2 - sagAt(x))).toBeLessThan(8);
+});
+
+test.each([
+  ['水费丶电费，共两项', '水费、电费，共两项'],
+  ['清风丶明月', '清风丶明月'],
+])('a mark in a sentence is told from the stroke in a nickname: %s', (read, text) => {
+  const spans = [...read].map((char, at) => ({ char, first: at, last: at }));
+  expect(
+    withListMarks(spans)
       .map(({ char }) => char)
       .join(''),
   ).toBe(text);

@@ -4,8 +4,10 @@ import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
 import { openUprightImage } from '#main/ocr/runner/open-image.ts';
 import { decodeViews, viewsOf } from '#main/ocr/runner/red-glass.ts';
 import { codeOf } from '#shared/errors.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 import { transformPointFromRotatedToOriginal } from '#shared/geometry/rotation.ts';
+import { type BentLine, isScrapOf, straightenedLine, unreadParts } from './bent-lines.ts';
 import { readLine, type TurnedLine } from './line-reading.ts';
 import { loadOcrModels, type OcrModels, positiveSetting } from './models.ts';
 import {
@@ -27,7 +29,7 @@ import {
   toModelInput,
   turnedRaster,
 } from './raster.ts';
-import { findTextBoxes, type TextBoxes } from './text-boxes.ts';
+import { findTextBoxes, growthOf, type TextBoxes } from './text-boxes.ts';
 import { withWholeInk } from './whole-ink.ts';
 
 const DEFAULT_DETECTION_LIMIT = 1280;
@@ -38,6 +40,8 @@ const SURE_LINE = 0.9;
 const MAX_SKEW = 0.25;
 /** Blurred type of a few pixels is often read better with still fewer of them. */
 const COARSER = 0.75;
+/** Seals and drawings bend too, and are read as something. */
+const LEAST_SURE_BENT = 0.7;
 const DETECTION_STEP = 32;
 /** In pixels of the detection model's input. Beside lines this thin others go unseen, and so do the names in them. */
 const TINY_LINE = 15;
@@ -107,8 +111,11 @@ export class OnnxOcrEngine {
     // The detection model is at home with upright pages: on others it clips some lines and loses whole ones.
     let upright = tile;
     for (let turn = quarters; turn % 4 > 0; turn++) upright = turnedRaster(upright);
+    const seen = quarters > 0 ? await this.#findLines(upright) : found;
     const lines =
-      quarters > 0 ? await readAll(upright) : [...longest, ...(await read(tile, boxes.slice(SAMPLED_LINES)))];
+      quarters > 0
+        ? await read(upright, seen.boxes)
+        : [...longest, ...(await read(tile, boxes.slice(SAMPLED_LINES)))];
     const again: TurnedLine[] = [];
     if (isPoorlyRead(lines)) {
       const unclear = lines.map(({ bbox }) => bbox);
@@ -120,7 +127,45 @@ export class OnnxOcrEngine {
     }
     if (found.isOverlaid) again.push(...(await readAll(darkInk(inGreys(upright)))));
     const joined = again.length > 0 ? joinReadings([...lines, ...again], found.isOverlaid) : lines;
-    return joined.map((line) => turnedBack(line, quarters, tile, top));
+    const whole = await this.#withBent(upright, joined, seen.bent, charBoxes);
+    return whole.map((line) => turnedBack(line, quarters, tile, top));
+  }
+
+  /** Where nothing else was read. */
+  async #withBent(
+    image: Raster,
+    read: TurnedLine[],
+    bent: readonly BentLine[],
+    charBoxes: boolean,
+  ): Promise<TurnedLine[]> {
+    const found: TurnedLine[] = [];
+    const dropped = new Set<TurnedLine>();
+    for (const whole of bent) {
+      const scraps = read.filter(({ bbox }) => isScrapOf(whole, bbox));
+      const boxes = read.flatMap((line) => (scraps.includes(line) ? [] : [line.bbox]));
+      for (const part of unreadParts(whole, boxes)) {
+        const line = await this.#readBentLine(image, part, charBoxes);
+        if (!line) continue;
+        for (const scrap of scraps) if (isScrapOf(part, scrap.bbox)) dropped.add(scrap);
+        found.push(line);
+      }
+    }
+    return [...read.filter((line) => !dropped.has(line)), ...found];
+  }
+
+  async #readBentLine(image: Raster, bent: BentLine, charBoxes: boolean): Promise<TurnedLine | undefined> {
+    const growth = growthOf(bent.middles.length, bent.thickness);
+    const margin = Math.ceil(growth);
+    const reach = { atEnds: growth + margin, besideLine: bent.thickness / 2 + growth + margin };
+    const straight = straightenedLine(image, bent, reach);
+    const { width, height } = straight.image;
+    const box = { x: margin, y: margin, width: width - 2 * margin, height: height - 2 * margin };
+    const whole = withWholeInk(straight.image, cornersOf(box));
+    // What can't be read costs nothing but itself.
+    const line = await readLine(this.#models, straight.image, whole, charBoxes).catch(() => undefined);
+    const isText = line && line.confidence >= LEAST_SURE_BENT && line.text.trim().length > 1;
+    if (!isText || line.quarters !== 0) return undefined;
+    return { ...moved(line, straight.inPage), bbox: straight.around(line.bbox) };
   }
 
   async #findLines(image: Raster): Promise<TextBoxes> {
@@ -131,8 +176,8 @@ export class OnnxOcrEngine {
     const found = await this.#detect(tile, scale);
     const isTiny = (box: Point[]) => Math.min(...Object.values(sizeOfQuad(box))) * scale < TINY_LINE;
     const looksCloser = scale < 1 && found.boxes.filter(isTiny).length >= TINY_SHARE * found.boxes.length;
-    const { boxes, isOverlaid } = looksCloser ? await this.#detect(tile, Math.min(1, 2 * scale)) : found;
-    return { boxes: boxes.map((box) => withWholeInk(tile, box)), isOverlaid };
+    const { boxes, ...others } = looksCloser ? await this.#detect(tile, Math.min(1, 2 * scale)) : found;
+    return { boxes: boxes.map((box) => withWholeInk(tile, box)), ...others };
   }
 
   async #detect(tile: Raster, scale: number): Promise<TextBoxes> {

@@ -8,6 +8,8 @@ import { greysOf, type Raster } from './raster.ts';
 const INK_BELOW_GREY = 160;
 const TRACE_OF_INK = 0.2;
 const WORD_CHARACTER = /^[A-Za-z0-9&$%]$/;
+/** A border beside a number is read as one, and would take half of its first digit. */
+const BORDER = '|';
 const LETTER_OR_DIGIT = /^[A-Za-z0-9]$/;
 const DIGIT = /^\d$/;
 /** East Asian wide and fullwidth characters, such as 甲, 。 and Ａ. */
@@ -187,6 +189,7 @@ function unreadInk(spans: readonly Span[], { profile, height, frameWidth }: Line
 function characterBounds(spans: readonly Span[], { profile, height, frameWidth }: LineInk): number[] {
   const weights = spans.map(({ char }, index) => {
     if (index === spans.length - 1 && LEFT_HUNG.test(char)) return HUNG_INK;
+    if (char === BORDER) return 0.15;
     return WIDE.test(char) ? 1 : char.trim() ? 0.5 : 0.32;
   });
   const centres = spans.map(({ first, last }) => ((first + last + 1) / 2) * frameWidth);

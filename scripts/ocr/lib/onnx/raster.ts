@@ -162,6 +162,30 @@ export function cropQuad(
   return { data: out, width, height, isGrey };
 }
 
+/** Each column begins at a height of its own, and what lies beyond the image is its edge once more. */
+export function cropColumns(
+  { data, width: sourceWidth, height: sourceHeight, isGrey }: Raster,
+  left: number,
+  { width, height }: Size,
+  topOf: (column: number) => number,
+): Raster {
+  const out = new Uint8Array(3 * width * height);
+  for (let column = 0; column < width; column++) {
+    const x = clamp(left + column, 0, sourceWidth - 1);
+    const top = topOf(column);
+    for (let row = 0; row < height; row++) {
+      const y = clamp(top + row, 0, sourceHeight - 1);
+      const share = y - Math.floor(y);
+      const upper = 3 * (Math.floor(y) * sourceWidth + x);
+      const lower = 3 * (Math.ceil(y) * sourceWidth + x);
+      const to = 3 * (row * width + column);
+      for (let channel = 0; channel < 3; channel++)
+        out[to + channel] = data[upper + channel] * (1 - share) + data[lower + channel] * share + 0.5;
+    }
+  }
+  return { data: out, width, height, isGrey };
+}
+
 /** Resized, normalised and channel first; the columns from `size.width` to `paddedWidth` stay zero. */
 export function toModelInput(
   { data, width: sourceWidth, height: sourceHeight }: Raster,

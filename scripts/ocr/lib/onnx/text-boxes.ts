@@ -1,6 +1,7 @@
 // From the detection model's map of text probabilities to one turned rectangle for each line.
 import type { Point, Size } from '#shared/geometry/boxes.ts';
 import { median } from '#shared/numbers.ts';
+import { type BentLine, followLines, scaledLine } from './bent-lines.ts';
 
 const TEXT_THRESHOLD = 0.3;
 const BOX_THRESHOLD = 0.6;
@@ -31,6 +32,8 @@ export interface TextBoxes {
   boxes: Point[][];
   /** Something was written or stamped across the lines. */
   isOverlaid: boolean;
+  /** What may be lines that no box holds; most of them are in the boxes, too. */
+  bent: BentLine[];
 }
 
 export function findTextBoxes(map: ProbabilityMap, tile: Size): TextBoxes {
@@ -44,16 +47,20 @@ export function findTextBoxes(map: ProbabilityMap, tile: Size): TextBoxes {
   const scale = (value: number, from: number, to: number) =>
     Math.min(to, Math.max(0, Math.round((value / from) * to)));
   const boxes = [...rects, ...parted, ...whole].map((rect) => {
-    const length = rect.along[1] - rect.along[0];
-    const thickness = rect.across[1] - rect.across[0];
-    // The smallest rectangle around a rectangle with a round offset is that rectangle, grown on every side.
+    const [length, thickness] = [rect.along, rect.across].map(([from, to]) => to - from + 1);
     // The outline runs through the middles of its pixels.
-    const growth = 0.5 + ((length + 1) * (thickness + 1) * UNCLIP_RATIO) / (2 * (length + thickness + 2));
+    const growth = 0.5 + growthOf(length, thickness);
     return inCornerOrder(cornersOf(rect, growth)).map(
       ([x, y]): Point => [scale(x + 0.5, map.width, tile.width), scale(y + 0.5, map.height, tile.height)],
     );
   });
-  return { boxes, isOverlaid: parted.length > 0 };
+  const followed = tangles.flatMap((ends) => followLines(ends).map((line) => scaledLine(line, map, tile)));
+  return { boxes, isOverlaid: parted.length > 0, bent: followed };
+}
+
+/** The smallest rectangle around a rectangle with a round offset is that rectangle, grown on every side by so much. */
+export function growthOf(length: number, thickness: number): number {
+  return (length * thickness * UNCLIP_RATIO) / (2 * (length + thickness));
 }
 
 /** A tangle is a patch that doesn't fill its rectangle. Some of them look like one line that bends. */
