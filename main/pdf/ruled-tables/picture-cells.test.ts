@@ -39,7 +39,7 @@ test.each<[string, (x: number, y: number) => [number, number]]>([
     for (let across = from + 8; across <= to - 8; across += 0.5) dot(across, (row + 0.5) * ROW_HEIGHT);
   }
   const texts = [textIn(5, 0, EDGES[1]), textIn(9, EDGES[1], EDGES[2]), textIn(12, 0, EDGES[COLUMNS])];
-  const cellOf = pictureCellFinder(greys, { width: WIDTH, height: HEIGHT }, 1, texts);
+  const cellOf = pictureCellFinder(greys, { width: WIDTH, height: HEIGHT }, 1, texts, []);
   const found = Array.from({ length: ROWS * COLUMNS }, (__, at) => {
     const [row, column] = [Math.floor(at / COLUMNS), at % COLUMNS];
     const [x, y] = place(LEFT + (EDGES[column] + EDGES[column + 1]) / 2, TOP + (row + 0.5) * ROW_HEIGHT);
@@ -47,4 +47,19 @@ test.each<[string, (x: number, y: number) => [number, number]]>([
     return [cell?.rowIndex, cell?.colIndex];
   });
   expect(found).toEqual(found.map((__, at) => [Math.floor(at / COLUMNS), at % COLUMNS]));
+});
+
+test('the stroke of a character that fills a low row is no border', () => {
+  const [width, height, row] = [320, 120, 20];
+  const [edges, stroke] = [[10, 150, 300], 71];
+  const greys = Uint8Array.from({ length: width * height }, (_, at) => {
+    const [x, y] = [at % width, Math.floor(at / width)];
+    const isIn = x >= 10 && x <= 300 && y >= 10 && y <= 10 + 5 * row;
+    const isStroke = x === stroke && y >= 10 + 2 * row && y <= 10 + 3 * row;
+    return isIn && ((y - 10) % row === 0 || edges.includes(x) || isStroke) ? 0 : 255;
+  });
+  const characters = [40, 60, 80].map((x) => ({ x, y: 12 + 2 * row, width: 20, height: 16 }));
+  const cellOf = pictureCellFinder(greys, { width, height }, 1, [], characters);
+  const columns = [...characters, { ...characters[0], x: 200 }].map((box) => cellOf(box)?.colIndex);
+  expect(columns).toEqual([0, 0, 0, 1]);
 });

@@ -17,6 +17,15 @@ export function areUpright(lines: readonly { bbox: Rect; charBoxes?: readonly So
   return upright.length > lines.length / 2;
 }
 
+const IDEOGRAPH = /\p{Script=Han}/u;
+
+/** The others have no upright strokes as long as a row, or are one: 1 */
+export function ideographsOf(lines: readonly { charBoxes?: readonly SourceCharBox[] }[]): Rect[] {
+  return lines.flatMap(({ charBoxes = [] }) =>
+    charBoxes.flatMap(({ char, bbox }) => (IDEOGRAPH.test(char) ? boundsOfPoints(bbox) : [])),
+  );
+}
+
 /** Of a text's height, from above and below: a rule may touch its box there. */
 const EDGE_OF_TEXT = 0.15;
 /** In points: how far a blurred stroke may reach beyond the box. */
@@ -46,17 +55,45 @@ function withoutStrokes(level: readonly Line[], texts: readonly Rect[], scale: n
   });
 }
 
+/** Of a character's width: between them it has strokes, and a border stands beside it. */
+const [FROM, TO] = [0.12, 0.88];
+/** Of a line's length: a border may touch a character, or run through one that was placed badly. */
+const LEAST_OF_STROKES = 0.5;
+
+/** Without the upright strokes of characters that fill a low row, as in 总费用: with the borders above and below they run together. */
+function withoutUprightStrokes(upright: readonly Line[], characters: readonly Rect[], scale: number): Line[] {
+  const charactersAt = overlapFinder(characters, ({ x, width }) => ({ start: x, end: x + width }));
+  return upright.filter((line) => {
+    const [start, end] = [line.start / scale, line.end / scale];
+    const [top, bottom] = [(line.acrossStart + 0.5) / scale, (line.acrossEnd + 0.5) / scale];
+    const xAt = (y: number) => top + ((bottom - top) * (y - start)) / (end - start);
+    const near = charactersAt({ start: Math.min(top, bottom), end: Math.max(top, bottom) + 0.01 });
+    const crossed = near.filter((character) => {
+      const y = centreYOf(character);
+      const share = (xAt(y) - character.x) / character.width;
+      return start < y && y < end && FROM < share && share < TO;
+    });
+    return crossed.reduce((sum, { height }) => sum + height, 0) < LEAST_OF_STROKES * (end - start);
+  });
+}
+
 /** @param texts Of the picture. Like those whose cells are asked for, their places are given in points. @param scale Pixels for a point. */
 export function pictureCellFinder(
   greys: Uint8Array,
   { width, height }: Size,
   scale: number,
   texts: readonly Rect[],
+  characters: readonly Rect[],
   firstTableId?: number,
 ): CellFinder {
   const { found, sheet } = findFlatLines(greys, { width, height }, scale);
+  const upright = withoutUprightStrokes(
+    found.upright,
+    sheet ? characters.map(sheet.toFlat) : characters,
+    scale,
+  );
   const level = withoutStrokes(found.level, sheet ? texts.map(sheet.toFlat) : texts, scale);
-  const { lines, tilt } = levelLines({ ...found, level }, { width, height }, scale);
+  const { lines, tilt } = levelLines({ level, upright }, { width, height }, scale);
   const tables = tablesOfLines(lines, { width: width / scale, height: height / scale });
   const cellOf = ruledCellFinder(tables, tilt, firstTableId);
   return sheet ? cellsElsewhere(cellOf, sheet.toFlat, sheet.fromFlat) : cellOf;

@@ -11,7 +11,7 @@ import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { bottomOf, holdsCentre } from '#shared/geometry/box-math.ts';
 
-const NUMBER = /^[|+±-]{0,2}(?=.*[1-9])\d[\d.,，\s]*\|?$/;
+const NUMBER = /^[[|+±-]{0,2}(?=.*[1-9])\d[\d.,，\s]*\|?$/;
 const VALUES: Partial<Record<Field, { type: string; form: RegExp }>> = {
   姓名: { type: 'name_cn', form: /^\p{Script=Han}{1,4}$/u },
   银行账号: { type: 'bank_card', form: /^(?=(?:\D*\d){7})[\d\s]+$/ },

@@ -1,7 +1,6 @@
 // Where a stretch of one recognised line stands in its picture.
 
 import { charWidthRatioSpan } from '#main/canonical/document-tables/layout/char-widths.ts';
-import type { OcrTextLine } from '#main/canonical/ocr-canonical-text.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
 import {
   boundsOfPoints,
@@ -22,8 +21,14 @@ const SINGLE_BOX_SHARE = 0.7;
 /** Of a line's thickness: how far a slanting line may rise inside one box. */
 const MAX_RISE = 0.35;
 
+export interface MeasuredLine {
+  text: string;
+  bbox: Rect & { polygon?: readonly Point[] };
+  charBoxes?: readonly SourceCharBox[];
+}
+
 /** By the boxes of its characters, and one box unless the line slants; nothing when they can't tell. */
-export function preciseBoxesOf(line: OcrTextLine, span: TextSpan): Rect[] | undefined {
+export function preciseBoxesOf(line: MeasuredLine, span: TextSpan): Rect[] | undefined {
   if (!hasUsableCharBoxes(line)) return undefined;
   const characters = charBoxesIn(line.text, line.charBoxes ?? [], span);
   const count = charactersPerBox(line);
@@ -37,7 +42,7 @@ export function preciseBoxesOf(line: OcrTextLine, span: TextSpan): Rect[] | unde
 }
 
 /** One rectangle around a long name in a watermark, or in a photo taken at a slant, would cover the lines beside it. */
-function charactersPerBox({ text, bbox: { polygon = [] } }: OcrTextLine): number {
+function charactersPerBox({ text, bbox: { polygon = [] } }: MeasuredLine): number {
   if (polygon.length !== 4) return Number.POSITIVE_INFINITY;
   const [from, to, , below] = polygon;
   const slant = Math.abs(skewOf(Math.atan2(to[1] - from[1], to[0] - from[0])));
@@ -46,7 +51,7 @@ function charactersPerBox({ text, bbox: { polygon = [] } }: OcrTextLine): number
   return Math.max(1, Math.floor((MAX_RISE * thickness) / (Math.tan(slant) * characterWidth)));
 }
 
-function atLineHeight({ bbox, text, charBoxes = [] }: OcrTextLine, span: TextSpan, rect: Rect): Rect {
+function atLineHeight({ bbox, text, charBoxes = [] }: MeasuredLine, span: TextSpan, rect: Rect): Rect {
   if (!isValidRect(bbox)) return rect;
   const shareOf = (x: number) => (x - bbox.x) / bbox.width;
   const ofLine = calculateSubstringBBoxWithPolygon(bbox, shareOf(rect.x), shareOf(rightOf(rect)));
@@ -60,7 +65,7 @@ function atLineHeight({ bbox, text, charBoxes = [] }: OcrTextLine, span: TextSpa
   return { x: across('x'), y, width: across('width'), height };
 }
 
-function hasUsableCharBoxes({ text, bbox, charBoxes }: OcrTextLine): boolean {
+function hasUsableCharBoxes({ text, bbox, charBoxes }: MeasuredLine): boolean {
   if (!charBoxes?.length) return false;
   if (text.replace(/\s/g, '').length < SHORT_LINE || bbox.width <= 0) return true;
   return (charBoxesBounds(charBoxes)?.width ?? 0) >= MIN_CHARACTERS_SHARE * bbox.width;
@@ -84,7 +89,7 @@ function charBoxesIn(text: string, boxes: readonly SourceCharBox[], span: TextSp
 
 /** By the usual widths of its characters. `middle` is where in the line it stands, from 0 to 1. */
 export function estimatedBoxOf(
-  { text, bbox }: OcrTextLine,
+  { text, bbox }: MeasuredLine,
   { start, end }: TextSpan,
 ): Rect & { middle: number } {
   const { startRatio, endRatio } = charWidthRatioSpan(text, start, Math.max(start, end - 1));

@@ -3,7 +3,7 @@ import type { OcrTextItem } from '#main/canonical/ocr-canonical-text.ts';
 import { type CellFinder, cellsElsewhere, placeInCells } from '#main/canonical/pdf/table-cells.ts';
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import { withoutFalseTables } from '#main/ocr/pages/text-in-cells.ts';
-import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
+import { areUpright, ideographsOf, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import { boundsOfPoints, cornersOf, isValidRect, scaleRect } from '#shared/geometry/box-math.ts';
 import type { Rect, Size } from '#shared/geometry/boxes.ts';
 import { median } from '#shared/numbers.ts';
@@ -39,7 +39,10 @@ export async function placeLinesInCells(
     return [...lines];
   }
   const scale = median(boxed.map(({ height }) => height)) / LINE_HEIGHT;
-  const cellOf = withoutFalseTables(lines, await findCells(picture, rotation, scale, boxed));
+  const cellOf = withoutFalseTables(
+    lines,
+    await findCells(picture, rotation, scale, boxed, ideographsOf(lines)),
+  );
   const placed = placeInCells(boxed, cellOf).filter(
     ({ text, vectorTableCell }) => !vectorTableCell || !BORDER.test(text),
   );
@@ -58,10 +61,17 @@ async function findCells(
   rotation: number,
   scale: number,
   texts: readonly Rect[],
+  characters: readonly Rect[],
 ): Promise<CellFinder> {
   const shrunk = Math.min(1, MAX_SCALE / scale);
   const { greys, ...read } = await greysOfPicture(bytes, size, rotation, shrunk);
   const inPoints = (box: Rect) => scaleRect(box, 1 / scale, 1 / scale);
-  const cellOf = pictureCellFinder(greys, read, scale * shrunk, texts.map(inPoints));
+  const cellOf = pictureCellFinder(
+    greys,
+    read,
+    scale * shrunk,
+    texts.map(inPoints),
+    characters.map(inPoints),
+  );
   return cellsElsewhere(cellOf, inPoints, (box) => scaleRect(box, scale, scale));
 }

@@ -12,7 +12,7 @@ import { withoutFalseTables } from '#main/ocr/pages/text-in-cells.ts';
 import { isTooSmallToRead } from '#main/pdf/render/page-images.ts';
 import type { PdfRenderer } from '#main/pdf/render/pdf-render-client.ts';
 import type { AnalyzedPdfPage, PdfPageImage } from '#main/pdf/render/render-protocol.ts';
-import { areUpright, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
+import { areUpright, ideographsOf, pictureCellFinder } from '#main/pdf/ruled-tables/picture-cells.ts';
 import type { PdfOptions } from '#main/pipelines/document-options.ts';
 import type { PdfSourceStats } from '#main/pipelines/document-results.ts';
 import { turnSize } from '#main/pipelines/turned-back.ts';
@@ -166,7 +166,15 @@ export class PagePictures {
     const { greys } = await greyRegionOf(buffer, { left: 0, top: 0, width, height }, scale);
     const texts = lines.map(({ bbox }) => bbox);
     const firstTableId = structure.ruledTables.length;
-    return withoutFalseTables(lines, pictureCellFinder(greys, { width, height }, scale, texts, firstTableId));
+    const cellOf = pictureCellFinder(
+      greys,
+      { width, height },
+      scale,
+      texts,
+      ideographsOf(lines),
+      firstTableId,
+    );
+    return withoutFalseTables(lines, cellOf);
   }
 
   /** In the picture. */
