@@ -4,6 +4,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { setNerService } from '#main/engine/ner/ner-service.ts';
 import { ocrMetaOf } from '#main/ocr/ocr-result.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { cornersOf } from '#shared/geometry/box-math.ts';
 import {
   bold,
   type DocxContent,
@@ -211,6 +212,31 @@ describe('the pictures of a document', () => {
       { original: '尾号3356', meta: { region: 'image_ocr' } },
       { original: '莉莉的小窝', meta: { region: 'image_ocr' } },
     ]);
+  });
+
+  test('have their tables searched, and a wage there is no length in the text', async () => {
+    const rows = [
+      ['姓名', '岗位工资', '绩效奖金'],
+      ['赵丽颖', '1200', '3500'],
+      ['孙红雷', '4850', '2600'],
+      ['刘德华', '3600', '1850'],
+    ];
+    const texts = rows.flatMap((row, down) =>
+      row.map((text, across) => ({
+        text,
+        confidence: 1,
+        bbox: cornersOf({ x: 20 + 200 * across, y: 20 + 40 * down, width: 24 * text.length, height: 24 }),
+      })),
+    );
+    const recognizeImage = async () => ({ success: true, image_path: '', texts, meta: ocrMetaOf(texts) });
+    const { matches } = await process(['管线合计1200米'], {
+      content: pictures(1),
+      pictureOcr: { recognizeImage },
+    });
+    const sums = matches.filter(({ type }) => type === 'contract_amount');
+    expect(sums.map(({ original }) => original)).toEqual(['1200', '3500', '4850', '2600', '3600', '1850']);
+    for (const { meta } of sums)
+      expect(meta).toMatchObject({ region: 'image_ocr', imagePath: 'word/media/image1.png' });
   });
 
   test('are read one by one until two in a row fail; what stays unread is reported', async () => {

@@ -44,6 +44,7 @@ import { type CompletionRun, completeDocxMatches } from './completion.ts';
 import { detectLabeledContractAmounts } from './contract-amounts.ts';
 import { DocxPartialResults } from './partial-results.ts';
 import { detectDocxFaces, detectDocxQrCodes, type PictureSearch } from './picture-marks.ts';
+import { findInPictureTables, withTableFindings } from './picture-tables.ts';
 import {
   countUnreadablePictures,
   type PictureOcr,
@@ -179,7 +180,8 @@ export class DocxPipeline {
     const found = await completeDocxMatches(inText, run, 'review');
     const placed = placeInRegions(found, reading);
     const named = resolveOverlappingNameMatches([...placed, ...marks.matches].filter(isNotPictureNoise));
-    const matches = finalizeOutputMatches(cleanUp(named, run));
+    const inPictures = await this.#withPictureTables(cleanUp(named, run), reading);
+    const matches = finalizeOutputMatches(inPictures);
     options.onProgress?.({
       type: 'page',
       stage: 'finalize',
@@ -228,7 +230,8 @@ export class DocxPipeline {
     const run = this.#completionRun(task, reading, detection, tableFindings);
     const inText = inDocumentText(withPictureFields(recognized, reading), reading.scanned);
     const placed = placeInRegions(await completeDocxMatches(inText, run, 'one-pass'), reading);
-    const found = finalizeOutputMatches(cleanUp(resolveOverlappingNameMatches(placed), run));
+    const cleaned = cleanUp(resolveOverlappingNameMatches(placed), run);
+    const found = finalizeOutputMatches(await this.#withPictureTables(cleaned, reading));
     const named = options.enablePseudonymization ? new Pseudonymizer().apply(found) : found;
     const matches = withMasks(named, text);
     return {
@@ -290,6 +293,7 @@ export class DocxPipeline {
           text: '',
           textInLines: '',
           senders: [],
+          layouts: [],
           ocrImageInfos: [],
           pictureCount: imageScan.count,
           unreadCount: imageScan.count,
@@ -384,6 +388,19 @@ export class DocxPipeline {
       this.#engine.nameSearch.hasOnlyRules = true;
     }
     return found;
+  }
+
+  /** They come last: the 1200 of a payroll says nothing about the 1200 of 合计1200米 in the text around it. */
+  async #withPictureTables(matches: PIIMatch[], { scanned, pictures }: DocxReading): Promise<PIIMatch[]> {
+    const { nameSearch } = this.#engine;
+    try {
+      const start = scanned.regionImageOcrStart;
+      return withTableFindings(matches, await findInPictureTables(pictures.layouts, start, nameSearch));
+    } catch (error) {
+      appendCrashLog(`tables not searched format=docx-picture code=${crashLogCode(error)}`);
+      nameSearch.hasOnlyRules = true;
+      return matches;
+    }
   }
 
   #completionRun(

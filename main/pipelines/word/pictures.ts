@@ -2,8 +2,11 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { inWorkFolder } from '#main/base/work-folders.ts';
+import type { LayoutToken } from '#main/canonical/document-tables/layout/layout-tokens.ts';
 import type { OcrTextPage } from '#main/canonical/ocr-canonical-text.ts';
 import type { OcrImageResult } from '#main/ocr/ocr-result.ts';
+import { ocrLinesToLayoutTokens } from '#main/ocr/pages/layout-tokens.ts';
+import type { OcrTextRange } from '#main/ocr/pages/page-text.ts';
 import { isPoorlyRead } from '#main/ocr/pages/poor-reading.ts';
 import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
 import {
@@ -25,7 +28,10 @@ import {
   isPictureText,
 } from '#shared/docx/pictures.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
+import { boundsOfPoints } from '#shared/geometry/box-math.ts';
+import type { Size } from '#shared/geometry/boxes.ts';
 import { findChatSenders, type PlacedLine } from '../pictures/chat-senders.ts';
+import type { MeasuredLine } from '../pictures/reading/line-boxes.ts';
 import { asItLies, readPictureText } from '../pictures/reading/picture-text.ts';
 import type { PipelineProgressCallback } from '../pipeline-events.ts';
 
@@ -38,6 +44,7 @@ export interface PictureReading {
   textInLines: string;
   /** Where in the text the names of those stand who speak in a chat. */
   senders: TextSpan[];
+  layouts: PictureLayout[];
   ocrImageInfos: DocxOcrImageInfo[];
   /** Pictures large enough to hold text. */
   pictureCount: number;
@@ -46,6 +53,19 @@ export interface PictureReading {
   unclearCount: number;
   /** The archive entries that were read well, with or without text in them. */
   readPaths?: string[];
+}
+
+/** How the text of one picture lies in it. */
+export interface PictureLayout extends Size {
+  /** The archive entry */
+  path: string;
+  text: string;
+  /** Where it begins in that of all pictures. */
+  start: number;
+  /** In the picture held upright. Their places are in `text`, as those of the lines are. */
+  tokens: LayoutToken[];
+  /** In the picture as it is stored. */
+  lines: (MeasuredLine & TextSpan)[];
 }
 
 export interface PictureReadingOptions {
@@ -58,6 +78,7 @@ export interface PictureReadingOptions {
 interface ReadPicture {
   textInLines: string;
   senders: TextSpan[];
+  layout: Pick<PictureLayout, 'tokens' | 'lines'>;
   lines: DocxOcrLine[];
   isPoorlyRead: boolean;
 }
@@ -125,6 +146,7 @@ export async function recognizeDocxMediaImages(
     text: '',
     textInLines: '',
     senders: [],
+    layouts: [],
     ocrImageInfos: [],
     pictureCount,
     unreadCount: pictureCount,
@@ -157,6 +179,9 @@ export async function recognizeDocxMediaImages(
       const text = TEXT_LEAD + result.textInLines;
       const at = length + TEXT_LEAD.length;
       reading.senders.push(...result.senders.map(({ start, end }) => ({ start: at + start, end: at + end })));
+      const layout = { path: name, ...size, text: result.textInLines, start: at, ...result.layout };
+      // Without its size nobody can mark a place in it.
+      if (size.width > 0) reading.layouts.push(layout);
       texts.push(text);
       length += text.length + 1;
       reading.ocrImageInfos.push({ path: name, ...size, lines: result.lines });
@@ -173,19 +198,22 @@ export async function recognizeDocxMediaImages(
   return reading;
 }
 
-function readInLines({ lines, fullText }: OcrTextPage): Pick<ReadPicture, 'textInLines' | 'senders'> {
+function readInLines({ lines, fullText }: OcrTextPage) {
   const placed: PlacedLine[] = [];
+  const ranges: OcrTextRange[] = [];
   let text = '';
   let end = 0;
-  for (const line of lines) {
+  for (const [itemIndex, line] of lines.entries()) {
     const own = normalizeDocxText(line.text).replace(/\s+/g, ' ').trim();
     if (!own) continue;
     const between = text && fullText.slice(end, line.charOffsets[0]);
     text += (between.includes('\n') ? '\n' : between && ' ') + own;
     end = line.charOffsets[1];
-    placed.push({ text: own, box: line.bbox, start: text.length - own.length, end: text.length });
+    const span = { start: text.length - own.length, end: text.length };
+    placed.push({ text: own, box: line.bbox, ...span });
+    ranges.push({ itemIndex, ...span });
   }
-  return { textInLines: text, senders: findChatSenders(placed) };
+  return { textInLines: text, senders: findChatSenders(placed), ranges };
 }
 
 /** Nothing when no attempt could read the picture. */
@@ -234,7 +262,8 @@ async function readInOrder(
   picture: Uint8Array,
 ): Promise<ReadPicture> {
   const bytes = await readFile(prepared.path);
-  const [page] = asItLies(await readPictureText(result.texts, { ...prepared, bytes }, '')).pages;
+  const read = await readPictureText(result.texts, { ...prepared, bytes }, '');
+  const [page] = asItLies(read).pages;
   const texts = page.lines.map(({ text, confidence, bbox, charBoxes }) => ({
     text,
     confidence,
@@ -243,8 +272,17 @@ async function readInOrder(
   }));
   const inSource = rescaleOcrBoxes({ texts }, prepared.scaleX, prepared.scaleY).texts;
   const stored = await inStoredPixels(inSource, picture);
+  const { ranges, ...inLines } = readInLines(page);
   return {
-    ...readInLines(page),
+    ...inLines,
+    layout: {
+      tokens: ocrLinesToLayoutTokens(read.upright.pages[0].lines, 1, 'image', ranges),
+      lines: ranges.map(({ itemIndex, start, end }) => {
+        const { bbox, charBoxes } = stored[itemIndex];
+        const box = { ...boundsOfPoints(bbox), polygon: [...bbox] };
+        return { text: inLines.textInLines.slice(start, end), bbox: box, charBoxes, start, end };
+      }),
+    },
     lines: stored.map(({ confidence: _, ...line }) => line),
     isPoorlyRead: isPoorlyRead(result.texts),
   };

@@ -4,6 +4,7 @@ import { readImageHeaderSize } from '#main/ocr/runner/image-header-size.ts';
 import type { DocxImageOcrInfo } from '#main/office/masking/image-lines.ts';
 import { DocxPackage } from '#main/office/reading/docx-package.ts';
 import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
+import { isPictureSum } from '#shared/docx/pictures.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boundsOfPoints, cornersOf, isValidRect } from '#shared/geometry/box-math.ts';
 import type { Point, Rect } from '#shared/geometry/boxes.ts';
@@ -90,7 +91,7 @@ export function pictureReadingsOf(match: PIIMatch): string[] {
 function reviewedTexts(matches: readonly PIIMatch[]): ReviewedText[] {
   const texts = new Map<string, PIIMatch>();
   for (const match of matches) {
-    if (isMarkedByHand(match)) continue;
+    if (isMarkedByHand(match) || isPictureSum(match)) continue;
     for (const text of pictureReadingsOf(match)) if (!texts.has(text)) texts.set(text, match);
   }
   return [...texts].map(([text, match]) => ({ text, match }));
@@ -251,7 +252,7 @@ export function addReviewedBoxes(
       text: trimmedOriginalOf(match) || '手动标注',
       bbox: cornersOf(box),
       ...maskOf(match),
-      source: 'manual_input',
+      source: isPictureSum(match) ? 'auto_ocr' : 'manual_input',
       shape: meta.shape === 'circle' ? 'circle' : 'rect',
     };
     const keys = placeKeysOf(path)(line);

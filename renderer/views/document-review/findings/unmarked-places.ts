@@ -6,6 +6,7 @@ import { isValidTypedOccurrenceContext } from '#renderer/review/model/entities/t
 import type { ReviewEntity } from '#renderer/review/model/review-entity.ts';
 import { MAIN_TEXT_REGIONS } from '#shared/docx/masking-run.ts';
 import { isMaskedOverBreaks } from '#shared/docx/paragraph-breaks.ts';
+import { isPictureSum } from '#shared/docx/pictures.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { isShortCode, joinsOtherWords, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { TextSpan } from '#shared/entities/pii-match.ts';
@@ -42,7 +43,7 @@ export function unmarkedPlacesOf(
   entities: readonly Pick<ReviewEntity, 'deleted' | 'startOffset' | 'endOffset'>[],
   text: string,
 ): UnmarkedPlaces {
-  const inText = masked.filter((entity) => entity.meta.no_text_replace !== true);
+  const inText = masked.filter((entity) => entity.meta.no_text_replace !== true && !isPictureSum(entity));
   const byText = groupBy(inText, (entity) => foldAnchorText(entity.text));
   const groups = [...byText];
   const find = occurrenceFinder(

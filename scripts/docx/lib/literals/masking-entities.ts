@@ -1,4 +1,5 @@
 import type { DocxMaskEntity } from '#shared/docx/masking-run.ts';
+import { isPictureSum } from '#shared/docx/pictures.ts';
 import { generateMaskedText } from '#shared/entities/masked-text.ts';
 import { isUserSource } from '#shared/workspace/finding-origin.ts';
 
@@ -53,7 +54,7 @@ export function entitiesOfStory(entities: readonly DocxMaskEntity[], story: Stor
 
 /** The findings that are text. Faces, seals and codes come with a word that only names them. */
 export function textEntities(entities: readonly DocxMaskEntity[]): DocxMaskEntity[] {
-  return entities.filter(({ meta }) => meta?.no_text_replace !== true);
+  return entities.filter((entity) => entity.meta?.no_text_replace !== true && !isPictureSum(entity));
 }
 
 export function isWebAddress({ type }: DocxMaskEntity): boolean {
