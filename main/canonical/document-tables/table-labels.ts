@@ -2,6 +2,7 @@
 
 import { isNoNameOrPlace, isNoValue, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
+import { plainHeading, withoutWordsBehind } from '#main/entities/fields/heading-marks.ts';
 import { fieldOfLabel, labelledFields } from '#main/entities/fields/labelled-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
@@ -85,7 +86,7 @@ function withoutRemarks(text: string): string {
 
 /** 联系电话（必填）： and 联系电话 are the same label. */
 export function toLabelKey(text: string): string {
-  return withoutSpace(withoutRemarks(normalizeForMatch(text)).replace(/[：:]/g, ''));
+  return withoutWordsBehind(withoutRemarks(plainHeading(normalizeForMatch(text))).replace(/[：:]/g, ''));
 }
 
 /** 130人, 13800138000: labels begin and end in words, unless something stands behind a mark that parts them. */

@@ -256,6 +256,10 @@ export function typeInField(field: Field, text: string): TextEntityType | undefi
   return FORMS[field].find(({ isValue }) => isValue(text))?.type;
 }
 
+/** 管理员 above gl-01 and 18801: whoever keeps a system is called by what he logs in with. */
+export const isLogInOfKeeper = (heading: string, text: string): boolean =>
+  heading.endsWith('管理员') && /\d/.test(text) && typeInField('微信号', text) === 'wechat_id';
+
 /** For a value among others that are known to be people: 时代 is one as well, and 待定 is none. */
 export const mayBeAmongPeople: ValueTest = (text) =>
   /^\p{Script=Han}{2,4}$/u.test(text) && !isNoValue(text) && !IS_GROUP.test(text) && !BLANK_DATE.test(text);

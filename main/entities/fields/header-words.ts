@@ -64,6 +64,8 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
     /^(?:(?:driver|delivery|courier)tips?|debit|credit|withdrawals?|deposits?|(?:money|paid)(?:in|out)|paid|tax|fees)$/,
     '金额',
   ],
+  // Amount Due, Balance Due, Total Paid
+  [/^(?:amount|balance|total|rent|fees?|tax)(?:due|paid|owed|owing|outstanding)$/, '金额'],
   // Plan_Investment, Sales_Amount_Q1, BaoZhangJinE
   [
     /^[a-z\d_]{0,24}(?:amount|money|salary|income|investment|price|cost|revenue|expenses?|profit|commission|subtotal|jine|danjia|zongjia|jiage|gongzi|feiyong|chengben|shouru|zujin|yajin)(?:_?(?:[qm]?\d{1,2}|total|rmb|cny|usd))?$/,

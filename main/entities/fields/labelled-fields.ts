@@ -5,6 +5,7 @@ import { matchSurname } from '../people/surnames.ts';
 import { typeInField } from './field-values.ts';
 import { type Field, fieldNamed, isListedLabel } from './field-vocabulary.ts';
 import { headerInPlainWords } from './header-words.ts';
+import { plainHeading, withoutWordsBehind } from './heading-marks.ts';
 
 export interface LabelledField {
   field: Field;
@@ -25,15 +26,15 @@ const LINE_END = /[\r\n\v\f]/;
 
 /** 联系电话1 */
 const COUNT = /(?<=\p{Script=Han})[\d一二三四五]$/u;
-/** 本期（单位：万元） */
-const IN_MONEY = /\((?:单位[：:])?(?:人民币)?(?:[百千万亿]?元|[美港欧日]元|英镑)\)/;
+/** 本期（单位：万元）, 费率（元/小时） */
+const IN_MONEY = /\((?:单位[：:])?(?:人民币)?(?:[百千万亿]?元|[美港欧日]元|英镑)(?:[/／每][^()\d]{1,8})?\)/;
 
 /** What the word before a colon or over a column announces. Of 姓名/工号 the first word counts. */
 export function fieldOfLabel(label: string): Field | undefined {
-  const written = label.normalize('NFKC').replace(/\s/g, '');
+  const written = plainHeading(label.normalize('NFKC'));
   // 是否为单位编制内人员
   if (written.startsWith('是否')) return undefined;
-  const plain = headerInPlainWords(written.replace(/\([^()]*\)|[：:]$/g, ''));
+  const plain = headerInPlainWords(withoutWordsBehind(written.replace(/\([^()]*\)|[：:]$/g, '')));
   for (const word of [...plain.split(/[/、]/), plain]) {
     const field = fieldNamed(word) ?? fieldNamed(word.replace(COUNT, ''));
     // 融资规模(万元)

@@ -4,6 +4,7 @@ import { endingTest } from '#main/canonical/document-tables/cells/ending-test.ts
 import { isIdentityDocumentLabel } from '#main/canonical/document-tables/cells/identity-documents.ts';
 import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
+import { withoutTranslation, withoutWordsBehind } from '#main/entities/fields/heading-marks.ts';
 import { isRoomLabel } from '#main/entities/fields/room-numbers.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { headsSumsOfPeriod, isUnitOfSums, namesCurrency } from './sums-by-heading.ts';
@@ -97,21 +98,10 @@ const WHICH_SUM =
 
 /** "手机号码（本人）", "项目地址（必填）（省，市，详细地址）" */
 const TRAILING_NOTE = /(?:[（(][^）)]*[）)])+$/;
-/** What a form to be filled in explains behind it may have brackets of its own. */
-const REQUIRED = /(?<=..)[（(](?:必填|选填|非必填|必选)[）)].*$/;
 /** "卡（账）号", "身份证（护照）号码". It looks behind the bracket only once there is one. */
 const OTHER_WORD = /[（(](?<=\p{Script=Han}[（(])\p{Script=Han}{1,4}[）)](?=\p{Script=Han}{1,4}$)/u;
-/** "姓名 Name", "护照号/Passport No."; but "客户ID" is no client's name. */
-const TRANSLATION =
-  /(?:(?<=[号码证])|(?<=\p{Script=Han})(?![/／]?(?:id|no)\.?$))[/／]?(?:(?:full|client|customer|employee|company|bank|id|card|passport|mobile|tel|telephone|cell|phone|contact|e-?mail|account|name|address|number|no|net|gross|total|pay|salary|amount)\.?)+$/iu;
-const ENGLISH_END = /[a-z.]$/i;
-/** 合同额⏎Contract Value, 单价⏎Đơn giá, but not 客户⏎ID */
-const TRANSLATION_BELOW = /[a-z]{4}|[^\p{ASCII}]/iu;
-const UNTIL_LAST_CHINESE = /^.*\p{Script=Han}/su;
 /** 储蓄卡(6212): with which card somebody has paid */
 const NAMED_CARD = /卡[（(]\d{4}[）)]$/;
-/** 合同额 Contract Value, 单价/Unit Price; but 员工 Monthly Salary heads no names. */
-const TRANSLATION_BEHIND = /(?<=\p{Script=Han}{2})[\s/／]+[a-z][a-z .&'-]{3,}$/iu;
 /** 公司名字 heads no people. */
 const NAME_OF_FIRM = /(?<=公司|企业|单位|机构|[厂商]家|店铺?)名字$/;
 /** 平均工资计算 | 8350 */
@@ -278,25 +268,9 @@ const isParty = (header: string) => PARTIES.has(header) || PARTIES.has(header.re
 const isClaim = (header: string) =>
   CLAIM_HEADER.test(header) && isClaimWord(header.replace(TOTAL, '') || header);
 
-function withoutTranslation(text: string): string {
-  if (text.includes('\n')) {
-    const [own] = UNTIL_LAST_CHINESE.exec(text) ?? [''];
-    const below = text.slice(own.length);
-    return own && /^\s*\n/.test(below) && TRANSLATION_BELOW.test(below.trim()) ? own : text;
-  }
-  const chinese = ENGLISH_END.test(text) ? text.replace(TRANSLATION_BEHIND, '') : text;
-  if (chinese === text) return text;
-  const [own, ofOther] = [chinese, text.slice(chinese.length).replace(/^[\s/／]+/, '')].map((words) =>
-    fieldNamed(headerInPlainWords(words.replace(/\s/g, ''))),
-  );
-  // 产品 Price heads sums.
-  const isSame = ofOther === undefined || ofOther === own;
-  return isSame && (own === '金额' || own === '无' || own === '产品名称') ? chinese : text;
-}
-
 function headerOf(text: string): string | undefined {
   if (text.length > MAX_HEADER || TABLE_NUMERIC_TEXT_PATTERN.test(text)) return undefined;
-  const written = withoutTranslation(text).replace(/\s/g, '').replace(REQUIRED, '');
+  const written = withoutTranslation(text).replace(/\s/g, '');
   if (NAMED_CARD.test(written)) return undefined;
   const [, english, chinese] = TRANSLATED.exec(written) ?? [];
   const ofChinese = chinese && fieldNamed(chinese);
@@ -310,8 +284,7 @@ function headerOf(text: string): string | undefined {
     .replace(TRAILING_NOTE, '')
     .replace(/(?:[：:=＝]|(?<=[你您].*)[?？])$/, '')
     .replace(OTHER_WORD, '');
-  // Asked first, since the search tries every character, and hardly any cell ends so.
-  const header = ENGLISH_END.test(bilingual) ? bilingual.replace(TRANSLATION, '') : bilingual;
+  const header = withoutWordsBehind(bilingual);
   if (header.length > MAX_AMOUNT_HEADER) return undefined;
   return headerInPlainWords(header).replace(NAME_OF_FIRM, '名称').replace(WORKED_OUT, '');
 }

@@ -349,6 +349,12 @@ test.each([
     merges: ['B1:C1', 'D1:E1'],
     sums: [1, 2, 3, 4],
   },
+  {
+    name: 'few numbers below them do as well, and so do words that head columns',
+    rows: ['学生,登记信息,,', ',班,老师,缴费', '甲,一班,林晓舟,', '乙,二班,周青禾,1500'],
+    merges: ['B1:D1'],
+    sums: [3],
+  },
 ])('$name', ({ rows, merges, sums }) => {
   const [sheet] = bookOf(
     rows.map((row) => row.split(',')),
@@ -839,6 +845,38 @@ test.each([
       ['1月', '52000', '800'],
     ],
     found: ['B3 1530', 'C3 1400', 'B4 33640', 'D4 8250', 'B7 52000', 'C7 800'],
+  },
+  {
+    name: 'the marks of an import form hide nothing of what its headings say',
+    rows: [
+      ['*登录名', '【密码】', '3.应发', '传真[必填]', '微信号_wx_no', '月租金（元）*', '客户_id'],
+      ['qinghe01', 'Qh@2031xyz', '8500', '86712345', 'qinghe_wx', '96', '甲'],
+    ],
+    found: ['A2 qinghe01', 'B2 Qh@2031xyz', 'C2 8500', 'D2 86712345', 'E2 qinghe_wx', 'F2 96'],
+  },
+  {
+    name: 'a log-in stands anywhere beside its password, above it, or under 管理员',
+    rows: [
+      ['密码', '地区', '账号', '管理员'],
+      ['Qh@2031xyz', '甲', 'qinghe01', '18801'],
+      [],
+      ['账号', 'qinghe02'],
+      ['地区', '乙'],
+      ['密码', 'Qh@2032xyz'],
+    ],
+    found: ['A2 Qh@2031xyz', 'C2 qinghe01', 'D2 18801', 'B4 qinghe02', 'B6 Qh@2032xyz'],
+  },
+  {
+    name: 'sums stand under what is due or was paid, up to a day or for how long',
+    rows: [
+      ['Item', 'Amount Due', 'Total Paid', '总消费20231105', '1年以内', '账龄3年以上', 'Gross (KG)'],
+      ['甲', '1347', '1147', '952', '1200', '2625', '1200'],
+      ['乙', '952', '900', '788', '960', '1800', '980'],
+    ],
+    found: [
+      ...['B2 1347', 'C2 1147', 'D2 952', 'E2 1200', 'F2 2625'],
+      ...['B3 952', 'C3 900', 'D3 788', 'E3 960', 'F3 1800'],
+    ],
   },
   {
     name: 'the word for a total heads sums',

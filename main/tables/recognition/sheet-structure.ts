@@ -1,5 +1,6 @@
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
+import { withoutHeadingMarks } from '#main/entities/fields/heading-marks.ts';
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
@@ -210,7 +211,7 @@ function isOfForm(cells: readonly SheetCell[], around: readonly (readonly SheetC
   });
 }
 
-/** 部门 | 一季度 above 预算 | 实际: the words of the next row only stand below merged headings, and numbers below them. */
+/** 部门 | 一季度 above 预算 | 实际: the words of the next row only stand below merged headings, and values below them. */
 function isDividedBelow(
   cells: readonly SheetCell[],
   mergesAt: MergesAt,
@@ -220,8 +221,13 @@ function isDividedBelow(
   // Nearly every row ends here.
   if (groups.length === 0 || cells.length < HEADER_WORDS || cells.some(({ text }) => NUMBER.test(text)))
     return false;
-  const [parts, values] = rowsBelow();
-  const numbers = new Set(values.filter(({ text }) => NUMBER.test(text)).map(({ col }) => col));
+  const [parts, ...values] = rowsBelow();
+  const numbers = new Set(
+    values
+      .flat()
+      .filter(({ text }) => NUMBER.test(text))
+      .map(({ col }) => col),
+  );
   return (
     parts.length >= HEADER_WORDS &&
     parts.every(
@@ -231,7 +237,7 @@ function isDividedBelow(
         !/\d/.test(cell.text) &&
         groups.some(({ c1, c2 }) => c1 <= cell.col && cell.col <= c2),
     ) &&
-    2 * parts.filter(({ col }) => numbers.has(col)).length >= parts.length
+    (2 * parts.filter(({ col }) => numbers.has(col)).length >= parts.length || headsByWords(parts, values[0]))
   );
 }
 
@@ -338,12 +344,17 @@ interface RowsAround {
   byHeadings?: boolean;
 }
 
+function withoutMarks(cell: SheetCell): SheetCell {
+  const text = withoutHeadingMarks(cell.text);
+  return text === cell.text ? cell : { ...cell, text, display: text };
+}
+
 export function analyzeExcelSheetStructure(
   sheet: AnalysedSheet,
   { knownHeaders, began, isLabel, byHeadings }: RowsAround = { knownHeaders: [] },
 ): SheetRegion[] {
   const mergesAt = mergeIndex(sheet.merges);
-  const filled = sheet.cells.filter(({ text }) => text.trim());
+  const filled = sheet.cells.filter(({ text }) => text.trim()).map(withoutMarks);
   const close = closedUp(sheet, filled, isColumnWord);
   if (close)
     return analyzeExcelSheetStructure(close.sheet, {
@@ -484,7 +495,7 @@ function regionsIn(
       !hasData &&
       !headerRows.has(row) &&
       row <= began + MAX_PREFACE &&
-      isDividedBelow(cells, mergesAt, () => rowsUnder(row, HEADER_WORDS));
+      isDividedBelow(cells, mergesAt, () => rowsUnder(row, SAMPLE_ROWS));
     const isHeader =
       isDividedHeader ||
       knownHeaders.includes(row) ||

@@ -1,4 +1,4 @@
-// 2021price, cost今年 and 单位：万/月: private lists say what was paid in no word of their own, but with a year or as a unit.
+// 2021price, cost今年, 总消费20231105 and 单位：万/月: private lists say what was paid in no word of their own, but with a year or as a unit.
 import { fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
 
@@ -7,7 +7,7 @@ const YEAR = '(?:(?:19|20)\\d\\d)';
 const BEFORE = new RegExp(`^(?:${YEAR}|\\d)[年度_-]{0,2}(?=\\p{L}{2})`, 'u');
 /** 欠款2022, 工资22年, cost今年, pricenow */
 const BEHIND = new RegExp(
-  `(?<=\\p{L}{2})[_-]?(?:${YEAR}年?度?|\\d\\d年度?|当[时年月初]|现在|目前|最初|[今去前明本上下][年月期]|now|today|prior|before|after|old|new|last|this)$`,
+  `(?<=\\p{L}{2})[_-]?(?:${YEAR}年?度?|${YEAR}[-./]?[01]?\\d[-./]?[0-3]?\\d|\\d\\d年度?|当[时年月初]|现在|目前|最初|[今去前明本上下][年月期]|now|today|prior|before|after|old|new|last|this)$`,
   'iu',
 );
 /** 单位：万元, （元）, 元/月; but 元/吨 is the price of goods, and 万 alone may count people. */

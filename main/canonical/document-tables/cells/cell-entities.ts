@@ -5,6 +5,7 @@ import { oncePer } from '#main/base/lazily.ts';
 import type { NameSearch } from '#main/engine/name-search.ts';
 import { applyFinalEntityFpGate } from '#main/engine/names/dropped/gate.ts';
 import { headerInPlainWords } from '#main/entities/fields/header-words.ts';
+import { withoutHeadingMarks } from '#main/entities/fields/heading-marks.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { isListedWord } from '#main/entities/fields/listed-words.ts';
 import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
@@ -217,7 +218,7 @@ function labelsOf(grid: TableGrid, cell: TableCell): string[] {
     .filter((head) => courseHeader < head.cell.rowIndex && head.cell.rowIndex < cell.rowIndex)
     .reverse();
   return [nearestLeft(grid, cell, () => true), ...above].flatMap((label) =>
-    label && label.text.length <= LONGEST_LABEL && !/\d/.test(label.text)
+    label && label.text.length <= LONGEST_LABEL && !/\d/.test(withoutHeadingMarks(label.text))
       ? headerInPlainWords(toLabelKey(label.text))
       : [],
   );

@@ -13,6 +13,16 @@ test('a header says what stands below it, also where that could be a label', () 
   expect(fieldsIn(rows)).toEqual(['1: 无', '东方: 姓名', '会计: 无', '8200: 金额']);
 });
 
+test('neither marks nor a translation hide what a heading says, and 平台 is nobody', () => {
+  const rows = [
+    ['平台', '登录名*', '【密码】', '3.应发', '月薪Monthly Salary', '费率（元/小时）'],
+    ['甲', 'qinghe01', 'Qh2031xyz', '8500', '9200', '180'],
+  ];
+  expect(fieldsIn(rows)).toEqual([
+    ...['qinghe01: 微信号', 'Qh2031xyz: 密码', '8500: 金额', '9200: 金额', '180: 金额'],
+  ]);
+});
+
 test('in a form the label stands in front of its value', () => {
   const rows = [
     ['姓名', '江河', '职务', '经理'],

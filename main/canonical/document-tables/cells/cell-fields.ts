@@ -4,8 +4,10 @@
 import { oncePer } from '#main/base/lazily.ts';
 import { isWrongInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
+import { plainHeading } from '#main/entities/fields/heading-marks.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { headsWords } from '#main/entities/fields/listed-words.ts';
+import { isNobodysName } from '#main/entities/people/non-person-name-words.ts';
 import { isPlausibleShortName, matchSurname } from '#main/entities/people/surnames.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
@@ -25,7 +27,7 @@ const LONGEST_ORG_LABEL = 6;
 /** Columns of which anything can be expected, labels included. */
 const FREE_LABELS: ReadonlySet<string> = new Set(
   words(
-    '备注 摘要 说明 职业 留言 语文 数学 英语 课时 学时 教室 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号 信息 数据 结果',
+    '备注 摘要 说明 平台 职业 留言 语文 数学 英语 课时 学时 教室 事由 内容 项目 名称 附言 意见 其他 用途 原因 情况 描述 附件 操作 费用类型 款项 款项性质 科目 科目名称 编号 信息 数据 结果',
   ),
 );
 type Announced = Field | 'free' | undefined;
@@ -52,7 +54,8 @@ export interface CellField {
 }
 
 /** 张三, 3,200元 and 青禾商贸有限公司 stand under headers and behind labels. */
-function fieldIfLabel({ compact }: GridCell): Field | 'free' | undefined {
+function fieldIfLabel({ text }: GridCell): Field | 'free' | undefined {
+  const compact = plainHeading(text);
   const plain = compact.replace(/\([^()]*\)|[：:]$/g, '');
   if (plain.length > LONGEST_LABEL || /\d.|[，。；！？,;!?%@：:]/.test(plain) || !/\p{L}/u.test(plain))
     return undefined;
@@ -63,7 +66,7 @@ function fieldIfLabel({ compact }: GridCell): Field | 'free' | undefined {
 }
 
 const mayBePerson = ({ compact }: GridCell): boolean =>
-  matchSurname(compact) !== undefined && isPlausibleShortName(compact);
+  matchSurname(compact) !== undefined && isPlausibleShortName(compact) && !isNobodysName(compact);
 
 function isHeader(row: readonly GridCell[]): boolean {
   const known = row.filter((cell) => fieldIfLabel(cell));

@@ -1,7 +1,7 @@
 // What the structure of a table says about its cells. Each rule looks at a whole table and hands on what it finds;
 // they run in the order of the list, and a value belongs to the rule that reaches it first.
 
-import { isNoNameOrPlace, typeInField } from '#main/entities/fields/field-values.ts';
+import { isLogInOfKeeper, isNoNameOrPlace, typeInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
@@ -135,7 +135,8 @@ function readFields(table: NumericTable, findings: TableFindings): void {
   for (const { cell: value, field: named, label, isUnderHeader, isFurther } of fields) {
     const { cell, text } = value;
     const isLogIn =
-      hasPasswords && named === '银行账号' && !typeInField(named, text) && !accountNumberIn(text);
+      (hasPasswords && named === '银行账号' && !typeInField(named, text) && !accountNumberIn(text)) ||
+      isLogInOfKeeper(toLabelKey(label.text), text);
     const field = isLogIn ? '微信号' : named;
     const byForm = TYPE_OF_FIELD[field] || BY_FORM_ALONE.has(field) ? typeInField(field, text) : undefined;
     // 左右 behind 收货人 is hardly a firm.

@@ -62,7 +62,7 @@ const FINANCIAL_LABEL_CATEGORIES: readonly LabelCategory[] = [
 
 const NON_AMOUNT_LABEL_WORDS = anyWord(`
   比例 比率 占比 增幅 增减 变动率 同比 环比 增长率 收益率 利率 税率 毛利率 持股 换股 折股 数量 股数 股份数 股价 股票价格 收盘价 开盘价
-  最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄 附注 行次 行号
+  最高价 最低价 指数 点位 涨跌幅 人数 户数 家数 件数 次数 序号 代码 编号 日期 期限 年龄 账龄(?!/?\\d) 附注 行次 行号
   页码 页数 工号 期数 期次 天数 月数 批次 得分 评分 分数 绩点 学分(?!学?费) (?:成绩|名次|排名)(?!奖) 等级 Quantity Qty
   (?<![^|/])(?:名额|赞成|反对|弃权)(?![^|/(]) (?:(?<!取)得|赞成|反对|弃权|[有无]效)票(?![款面价据]) (?<![开收付退])票数
   (?:[选投]|同意)票(?![^|/(]) (?:评选|年级|全校|班级?)前[二三四五六七八九十\\d]{1,3}名(?![^|/(])
@@ -197,11 +197,14 @@ const ENDS_WITH_MONEY_LABEL =
 const STARTS_WITH_MONEY_UNIT = /^(?:[元圆¥￥]|人民币|RMB|CNY)/i;
 const GROUPED_NUMBER = /\d{1,3}(?:[,，]\d{3})+(?:\.\d{1,6})?/g; // 12,345.67
 const AREA_REACH = 24;
+/** 租金(元/㎡/月) */
+const PER_AREA = new RegExp(`元/${AREA_UNIT}`, 'gi');
 
 export const isAreaUnit = (text: string): boolean => IS_AREA_UNIT.test(text);
 
 export function isAreaLabel(label: string): boolean {
   return toSimplified(label)
+    .replace(PER_AREA, '元')
     .split(/[/|]/)
     .some((piece) => AREA_CAPTION.test(piece.replace(/[：:]$/, '')));
 }

@@ -31,14 +31,17 @@ test('only numbers that measure an area are area numbers', () => {
   expect(findAreaNumbers('总价款为12,000，共计3,000元')).toEqual([]);
 });
 
-test.each(['运输(吨)', 'Revenue (m)'])('a number under %s is a sum where the table says so', (header) => {
-  const cells = tableOf([
-    ['单位：元', '', ''],
-    ['项目', header, '金额'],
-    ['甲', '1285.50', '3000.00'],
-  ]);
-  expect(amountsIn(cells).map(({ original }) => original)).toEqual(['1285.50', '3000.00']);
-});
+test.each(['运输(吨)', 'Revenue (m)', '租金(元/㎡/月)', '账龄3年以上'])(
+  'a number under %s is a sum where the table says so',
+  (header) => {
+    const cells = tableOf([
+      ['单位：元', '', ''],
+      ['项目', header, '金额'],
+      ['甲', '1285.50', '3000.00'],
+    ]);
+    expect(amountsIn(cells).map(({ original }) => original)).toEqual(['1285.50', '3000.00']);
+  },
+);
 
 test('neither votes, ranks nor people called 元 make a sum of a small number', () => {
   const offers = tableOf([

@@ -1,6 +1,7 @@
 // What the place of a number in its table says about it: the labels that it stands under and beside, and whether its
 // column counts rows or ranks.
 import { lazily, oncePer } from '#main/base/lazily.ts';
+import { withoutHeadingMarks } from '#main/entities/fields/heading-marks.ts';
 import { areWinners, isPrize } from '#main/entities/fields/prizes.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { countBefore } from '#shared/count-before.ts';
@@ -116,7 +117,7 @@ export const isTitle = ({ cell }: GridCell) => cell.colIndex === 0 && cell.colSp
 const asLabel = (cell: GridCell): string =>
   isTitle(cell) || isFilledField(cell) || /[：:]$/.test(cell.compact)
     ? withoutNonAmountWords(cell.compact)
-    : cell.compact;
+    : withoutHeadingMarks(cell.compact);
 
 /** The rows above the first one that holds data. */
 function findHeaderRows(grid: TableGrid, isAmount: (cell: GridCell) => boolean): GridCell[][] {

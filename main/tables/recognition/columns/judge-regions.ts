@@ -1,4 +1,5 @@
 // Settles the fields of all tables of a sheet, column by column.
+import { isLogInOfKeeper } from '#main/entities/fields/field-values.ts';
 import type { SheetRegion } from '#shared/tables/workbook.ts';
 import { classifyHeaderField, isCountHeader, NOTHING } from '../header-fields.ts';
 import type { Column } from './column.ts';
@@ -36,6 +37,9 @@ const LEAST_HOURLY = 50;
 const isPriceOfHour = ({ headings, cells }: Column): boolean =>
   /(?:^|[时人师])费率/.test(headings.at(-1) ?? '') &&
   cells.every(({ text }) => isPlainNumber(text) && numberIn(text) >= LEAST_HOURLY);
+
+const holdsLogInsOfKeepers = ({ headings, cells }: Column): boolean =>
+  cells.every(({ text }) => isLogInOfKeeper(headings.at(-1) ?? '', text.trim()));
 
 /** Numbers side by side under such headings hold the same, and are judged by what speaks for all of them. */
 export function opinionsOf(columns: ReadonlyMap<number, Column>): Map<number, Opinion> {
@@ -84,6 +88,9 @@ export function judgeRegions(regions: readonly SheetRegion[], rows: Rows, sheetN
     for (const [col, { headings, addsUpWith }] of columns)
       if (addsUpWith.some((other) => region.fields[other] === '金额') && !isCountHeader(headings.at(-1)))
         region.fields[col] = '金额';
-    for (const [col, column] of columns) if (isPriceOfHour(column)) region.fields[col] = '金额';
+    for (const [col, column] of columns) {
+      if (isPriceOfHour(column)) region.fields[col] = '金额';
+      if (holdsLogInsOfKeepers(column)) region.fields[col] = '微信号';
+    }
   }
 }
