@@ -132,7 +132,8 @@ function splitAtBorders<Block extends PdfTextBlock>(
     const isInSame =
       part &&
       (isBlank ||
-        (!sourceCharBoxes && (runsOver(part.cell, last, height) || goesOnEvenly(characters, index, height))));
+        (!sourceCharBoxes &&
+          (runsOver(part.cell, last, height) || goesOnEvenly(part.cell, characters, index, height))));
     const core = sourceCharBoxes
       ? { ...rect, x: rect.x + rect.width / 4, width: rect.width / 2 }
       : { ...rect, width: Math.min(rect.width, height) };
@@ -191,12 +192,20 @@ const MAX_UNEVENNESS = 0.02;
 const MAX_SPREAD = 1.3;
 
 /** 中山西路12 and 88号: the border may run between two characters of a text that is longer than its cell. */
-function goesOnEvenly(characters: readonly Character[], index: number, height: number): boolean {
+function goesOnEvenly(
+  cell: VectorTableCell | undefined,
+  characters: readonly Character[],
+  index: number,
+  height: number,
+): boolean {
   const around = characters.slice(Math.max(0, index - 2), index + 1);
   if (!EVEN.test(around.map(({ char }) => char).join(''))) return false;
   const [first, second, third] = around.map(({ rect }) => rect.x);
   const width = height * (around[0].char > '\u00FF' ? WIDTH.ideograph : WIDTH.letter);
+  // The cells of a report may have no padding: one number ends at the border, and the next one begins there.
+  const isOfNextCell = cell?.bbox && Math.abs(third - rightOf(cell.bbox)) <= MAX_UNEVENNESS * width;
   return (
+    !isOfNextCell &&
     Math.abs(third - second - (second - first)) <= MAX_UNEVENNESS * width &&
     third - second <= MAX_SPREAD * width
   );
@@ -214,7 +223,8 @@ function goesOnBehindBorder(before: PdfTextBlock, block: PdfTextBlock): boolean 
   const [border, end] = [rightOf(cell.bbox), rightOf(before)];
   const isWide = (character = '') => character > '\u00FF';
   // Where the next cell has a text of its own, the end of a longer one is hidden, and may just touch it.
-  const isOfNextCell = end > border && block.x <= border + MAX_PADDING * height;
+  const isOfNextCell =
+    block.x >= border - MAX_UNEVENNESS * height && block.x <= border + MAX_PADDING * height;
   return (
     Math.abs(block.x - end) <= MAX_GAP * height &&
     rightOf(block) > border &&

@@ -88,7 +88,7 @@ export async function readFormulaFragments(
         if (telling.length + others.length === 0) continue;
         const isValue = values.has(tableCellKey(id, ref));
         const read = isCut || isValue ? cellsReadBy(formula, name) : undefined;
-        const kept = masks.keptOn(id, ref);
+        const kept = masks.keptOn(id, ref).filter(({ target }) => target === 'value');
         const taken: Piece[] = [];
         for (const piece of [...telling, ...others]) {
           if (taken.some((other) => spansOverlap(other, piece))) continue;

@@ -140,7 +140,8 @@ async function readKeptFormulas(
     for await (const { cells } of source.iterate(id, signal)) {
       for (const { formula, ref, type, text, literals } of cells) {
         if (formula === undefined || frozen.has(tableCellKey(id, ref)) || isLive(formula)) continue;
-        const kept = masks.keptOn(id, ref);
+        // 恒川 that the user left says nothing of the 恒川科技 around it.
+        const kept = masks.keptOn(id, ref).filter((mark) => masks.cellTextsIn(mark.text).length > 0);
         const withoutKept = (words: string) =>
           kept.reduce((rest, mark) => rest.replaceAll(mark.text, '\n'), words);
         if (type === 'str') note(KEPT_FORMULA, withoutKept(text));

@@ -455,6 +455,11 @@ test('does not warn of what the user left readable in the result of a formula', 
     (await exported(table, entities, 'xlsx')).leftovers.map(({ place }) => place);
   expect(await placesWith([name])).toEqual(['保留的公式', '公式结果，C 列']);
   expect(await placesWith([name, ...kept])).toEqual([]);
+  const others = [
+    { ...markOn(table.book, 'B1', '知礼', ''), deleted: true },
+    { ...kept[1], target: 'formula' as const },
+  ];
+  expect(await placesWith([name, ...others])).toEqual(['保留的公式', '公式结果，C 列']);
 });
 
 test('masks an identity number that a formula shows with an exponent', async () => {

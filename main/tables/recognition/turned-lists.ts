@@ -11,8 +11,12 @@ const MOST_HEADINGS = 60;
 const FEWEST_VALUES = 2;
 const MOST_VALUES = 30;
 const LONGEST_HEADING = 20;
-/** So many of the words in front head columns elsewhere, and so many rows hold values of one kind. */
-const MOST_ROWS = 2 / 3;
+/** So many rows hold values of one kind. */
+const ALIKE = 2 / 3;
+/** So many of the words in front may head no column that is known, and so many of them may look like names. */
+const MOST_UNKNOWN = 2 / 3;
+const MOST_NAMES = 1 / 4;
+const NAME = /^(?:name|surname|foreign name|firm|shop)$/;
 
 /** What a column keeps to, roughly: a telephone may be a mobile or a landline. */
 function kindOf(cell: SheetCell): string {
@@ -50,7 +54,10 @@ function isTurned(filled: readonly SheetCell[]): boolean {
     !isRegisteredName(text);
   if (!headings.every(mayHead) || new Set(headings.map(({ text }) => text)).size < rows.length) return false;
   const fields = headings.map(({ text }) => fieldOfColumn(text));
-  if (fields.filter((field) => field !== undefined).length < MOST_ROWS * rows.length) return false;
+  const unknown = headings.filter((_, index) => fields[index] === undefined);
+  // In front of an upright list stand people: 王建国 | 4500 | 300
+  if (unknown.length > MOST_UNKNOWN * rows.length) return false;
+  if (unknown.filter((cell) => NAME.test(formOf(cell))).length > MOST_NAMES * rows.length) return false;
   const labels = values.flat().filter(({ text }) => classifyHeaderField(text) !== undefined);
   // An upright list has headings in its first row, and a form more of them further to the right.
   if (labels.length > 1) return false;
@@ -61,7 +68,7 @@ function isTurned(filled: readonly SheetCell[]): boolean {
   const columns = groupBy(values.flat(), ({ col }) => col);
   return (
     values.some(namesOwner) &&
-    values.filter(areAlike).length >= MOST_ROWS * rows.length &&
+    values.filter(areAlike).length >= ALIKE * rows.length &&
     ![...columns.values()].some(areAlike)
   );
 }

@@ -112,6 +112,7 @@ export const usePageRechecks = defineStore('workbench-page-rechecks', () => {
         manualOnlyRotationPages: draft.manualOnlyRotationPages.filter((page) => !pageNumbers.includes(page)),
       };
     });
+    await keepOpenChecks(item);
   }
 
   async function redetectRotatedPages(item: BatchItem, turn: RotationRequest): Promise<void> {

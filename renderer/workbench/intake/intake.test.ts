@@ -180,16 +180,21 @@ test('documents join a review only when confirmed; those removed or cancelled ar
   expect(page.calls(RELEASE)).toEqual([{ sourceIds: ['乙.docx', '丙.docx'] }, { sourceIds: ['乙.docx'] }]);
 });
 
-test('a spreadsheet joins the review although the document beside it was taken out', async () => {
-  const { intake, choose, names, routing } = setUp();
+test('a spreadsheet stays although the document beside it is taken out, and starts no review by that', async () => {
+  const { intake, choose, pick, names, routing } = setUp();
+  async function takeOutOf(done: Promise<void>) {
+    await expect.poll(() => routing.question?.items).toHaveLength(1);
+    const removal = routing.removeBatchDocument(routing.question!.items[0].id);
+    useConfirmStore().confirm();
+    await Promise.all([removal, done]);
+  }
+  await pick('甲.docx', '台账.csv');
+  await takeOutOf(intake.startDesensitizationInline());
+  expect([names(), useDocuments().reviewing]).toEqual([['台账.csv'], false]);
   useDocuments().reviewing = true;
-  choose('甲.docx', '台账.csv');
-  const done = intake.addDocumentsToReview();
-  await expect.poll(() => routing.question?.items).toHaveLength(1);
-  const removal = routing.removeBatchDocument(routing.question!.items[0].id);
-  useConfirmStore().confirm();
-  await Promise.all([removal, done]);
-  expect(names()).toEqual(['台账.csv']);
+  choose('乙.docx', '名单.csv');
+  await takeOutOf(intake.addDocumentsToReview());
+  expect(names()).toEqual(['台账.csv', '名单.csv']);
 });
 
 test('what a reopened review holds already is not added again; a namesake of another content only when told to', async () => {

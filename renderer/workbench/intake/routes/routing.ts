@@ -4,6 +4,7 @@ import { shallowRef } from 'vue';
 import type { DetectRouteAnswer } from '#bridge/contract/detection.ts';
 import { pelno } from '#renderer/shell/back-end.ts';
 import type { BatchItem } from '#renderer/workbench/documents/batch-item.ts';
+import { useDocuments } from '#renderer/workbench/documents/documents.ts';
 import { userTextOf } from '#renderer/workbench/documents/failure-texts.ts';
 import { confirmRemoval } from '#renderer/workbench/documents/notices.ts';
 import { useSession } from '#renderer/workbench/documents/session.ts';
@@ -139,7 +140,8 @@ export const useRouting = defineStore('workbench-routing', () => {
     if (!(await confirmRemoval(item)) || !question.value?.items.includes(item)) return;
     question.value = { ...question.value, items: question.value.items.filter((other) => other !== item) };
     dropItem(item);
-    if (question.value?.items.length === 0) settle([]);
+    // Before a review has begun the others stay listed, and the user starts it.
+    if (question.value?.items.length === 0) settle(useDocuments().reviewing ? [] : null);
   }
 
   useSession().onReset(() => {

@@ -425,6 +425,11 @@ test('a failed search for signatures is still told after reopening, until it was
   expect(await uncheckedMarksOf(item)).toBe('手写签名');
   await usePageRechecks().followVisualCheck(item, Promise.resolve([]));
   expect(reopened()).toEqual([]);
+  item.pages = { ...item.pages, uncheckedVisualTypes: ['signature'] };
+  const turned = usePageRechecks().redetectRotatedPages(item, { pageNumbers: [1], pageRotations: { 1: 90 } });
+  (await page.next(DETECT)).answer(result([]));
+  await turned;
+  expect(reopened()).toEqual([]);
 });
 
 test('a repeated visual check holds the export back, and its findings reach a document that left the screen', async () => {
