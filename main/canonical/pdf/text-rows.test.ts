@@ -104,7 +104,7 @@ test('a digit at the edge of a cell stays with its number, one of the next cell 
 });
 
 test('a text that is longer than its cell runs on over the border, also where its font changes', () => {
-  const cells = [cellAt(0, 0, 88), cellAt(1, 88, 100), cellAt(2, 188, 60)];
+  const cells = [cellAt(0, 0, 84), cellAt(1, 84, 104), cellAt(2, 188, 60)];
   const cellOf = ({ x, width }: Rect) => cells.find(({ bbox }) => x + width / 2 < bbox!.x + bbox!.width);
   const line = { y: 0, height: 10, pageNumber: 1, qualitySource: 'native_text' as const };
   const blocks = [
