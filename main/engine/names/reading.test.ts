@@ -150,6 +150,10 @@ test.each([
     'CONTRACT\n\nOrchid Testing and Research Ltd. (the "Buyer") runs the Hotel of Lanfeng Resorts Ltd. ("Lanfeng", the "Company"). The Buyer pays the Hotel.',
     ['+Orchid Testing and Research Ltd.', '+Lanfeng Resorts Ltd.', '+Lanfeng'],
   ],
+  [
+    'MADE BETWEEN ORCHID VALE LTD. ("ORCHID") by the Data Centre of Norvik Ltd., Juniper Vale Ltd. ("Juniper")',
+    ['+ORCHID VALE LTD.', '+ORCHID', '+Norvik Ltd.', '+Juniper Vale Ltd.', '+Juniper'],
+  ],
   ['The Orchid Society of Chemistry ("OSC") and the Application Interface ("API")', []],
   ['青州冀东果业有限公司（以下简称“卖方”），卖方交货', ['+青州冀东果业有限公司']],
   ['原告：单位，男，汉族。甲方：单位', ['单位']],

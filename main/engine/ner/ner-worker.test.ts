@@ -143,8 +143,10 @@ test('as many characters are read as the configuration allows', () => {
   const { tokenIds, offsets } = encodePiece('甲\u{20000}乙', vocabulary, 256);
   expect([...tokenIds]).toEqual([2, 3, 1, 1, 102]);
   expect(offsets).toEqual([0, 1, 3, 4]);
-  const bracketed = (text: string) => encodePiece(text, parseVocabulary('[UNK]\n【\n】\n甲'), 256).tokenIds;
+  const bracketed = (text: string) =>
+    encodePiece(text, parseVocabulary('[UNK]\n【\n】\n甲\nJ'), 256).tokenIds;
   expect(bracketed('[甲]')).toEqual(bracketed('【甲】'));
+  expect(bracketed('[J]')).not.toEqual(bracketed('【J】'));
   const long = '甲'.repeat(450);
   expect([256, 512, 5000].map((maxLen) => encodePiece(long, vocabulary, maxLen).tokenIds.length)).toEqual([
     256, 452, 452,

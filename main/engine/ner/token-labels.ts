@@ -61,7 +61,7 @@ export function parseVocabulary(content: string): Vocabulary {
 
 /** Characters beyond the model's limit are not read. */
 export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number): EncodedPiece {
-  const piece = text.slice(0, LONGEST_PIECE);
+  const piece = text.slice(0, LONGEST_PIECE).replace(NARROW_BRACKETS, '【$1】');
   const limit = Math.max(8, Math.min(maxLen, MOST_TOKENS)) - FRAMING_TOKENS;
   const ids = [vocabulary.clsId];
   const offsets = [0];
@@ -74,9 +74,8 @@ export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number
       offsets[offsets.length - 1] = end;
       continue;
     }
-    const known = KNOWN_AS.get(character) ?? character;
     // Müller reads as Muller; many vocabularies know no accents.
-    const id = vocabulary.ids.get(known) ?? vocabulary.ids.get(known.normalize('NFD').charAt(0));
+    const id = vocabulary.ids.get(character) ?? vocabulary.ids.get(character.normalize('NFD').charAt(0));
     ids.push(id ?? vocabulary.unkId);
     offsets.push(end);
   }
@@ -87,11 +86,8 @@ export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number
 /** Far more characters than the model reads. */
 const LONGEST_PIECE = 8 * MOST_TOKENS;
 const INVISIBLE = new RegExp(`[\\r${UNSEEN}]`);
-/** The model knows names in wide brackets, and overlooks some of those in [王建国]. */
-const KNOWN_AS: ReadonlyMap<string, string> = new Map([
-  ['[', '【'],
-  [']', '】'],
-]);
+/** The model knows names in wide brackets, and overlooks some of those in [王建国]. In references it takes 【J】 for a place. */
+const NARROW_BRACKETS = /\[([^[\]\n]{0,60}?[a-z\p{Script=Han}][^[\]\n]{0,60})\]/gu;
 
 /** `shift` is where the piece stands in the whole text. */
 export function decodeSpans(

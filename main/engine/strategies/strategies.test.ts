@@ -254,7 +254,12 @@ test('texts that no one writes are read like any other', async () => {
 
 test('wide digits are read like others, also before another number', async () => {
   useModel([]);
-  const text = '电话１３８００１３８０００ 200，住址：建国路\n某某小区８号楼５０１室\n电话不详';
+  const text =
+    '欠款１２３４．５万元，电话１３８００１３８０００ 200，住址：建国路\n某某小区８号楼５０１室\n电话不详';
   const found = await new BaseStrategy().processAsync(text);
-  expect(originals(found)).toEqual(['１３８００１３８０００', '建国路某某小区８号楼５０１室']);
+  expect(originals(found)).toEqual([
+    '１２３４．５万元',
+    '１３８００１３８０００',
+    '建国路某某小区８号楼５０１室',
+  ]);
 });

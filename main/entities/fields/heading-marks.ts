@@ -17,7 +17,7 @@ const STAR = /^[*＊]\s?(?=\p{L}{2})|(?<=[^\d\s*＊]{2})\s?[*＊]$/gu;
 /** 【密码】, [密码] */
 const IN_BRACKETS = /^[【[［]([^【】[\]［］]{2,})[】\]］]$/;
 /** 3.应发, 12、备注 */
-const COUNTED = /^\d{1,2}\s?[.．、]\s?(?=\p{L})/u;
+const COUNTED = /^\s*\d{1,2}\s?[.．、]\s?(?=\p{L})/u;
 /** 证书编号_cert_no */
 const NAME_OF_COLUMN = /^(.*\p{Script=Han}{2}[）)]?)_([a-z][a-z\d_]*)$/isu;
 
@@ -69,6 +69,12 @@ export function withoutTranslation(text: string): string {
   return isSame && (own === '金额' || own === '无' || own === '产品名称') ? chinese : text;
 }
 
-/** What a heading of a document says, whatever it is marked with. */
+export const isCounted = (text: string): boolean => COUNTED.test(text);
+
+/** In front of values, what is counted are the things that a list is about: 1.负责人 | 到位 */
+export const withoutLabelMarks = (text: string): string =>
+  isCounted(text) ? text : withoutHeadingMarks(text);
+
+/** What a label of a document says, whatever it is marked with. */
 export const plainHeading = (text: string): string =>
-  withoutSpace(text.length > LONGEST_HEADING ? text : withoutTranslation(withoutHeadingMarks(text)));
+  withoutSpace(text.length > LONGEST_HEADING ? text : withoutTranslation(withoutLabelMarks(text)));

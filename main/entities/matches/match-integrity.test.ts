@@ -108,9 +108,9 @@ describe('of findings at the same place', () => {
       ['other', 'other'],
     ],
     [
-      'what the task was told to mask stays, though it reads like a person',
-      [found('name_cn', '恒川'), found('other', '恒川', { meta: { forceDetected: true } })],
-      ['other'],
+      'what the task was told to mask stays within a name',
+      [found('name_cn', '王恒川'), found('other', '恒川', { at: 1, meta: { forceDetected: true } })],
+      ['name_cn', 'other'],
     ],
     [
       'a name in a longer text that the user wants masked stays',
@@ -140,6 +140,15 @@ describe('of findings at the same place', () => {
     ],
   ])('%s', (_, matches, types) => {
     expect(check(matches).matches.map(({ type }) => type)).toEqual(types);
+  });
+
+  test('a name that the task was told to mask as something else is both', () => {
+    const told = found('other', '恒川', { meta: { forceDetected: true } });
+    for (const matches of [
+      [found('name_cn', '恒川'), told],
+      [told, found('name_cn', '恒川')],
+    ])
+      expect(check(matches).matches).toMatchObject([{ type: 'name_cn', meta: { alsoType: 'other' } }]);
   });
 
   test('a small difference in confidence says less than the length', () => {

@@ -15,7 +15,7 @@ import {
   looksLikeOrgName,
   matchConfidence,
 } from './match-strength.ts';
-import { isSureFinding } from './sure-finding.ts';
+import { isForcedFinding, isSureFinding } from './sure-finding.ts';
 
 export type MatchDocumentKind = 'docx' | 'pdf' | 'image' | 'other';
 
@@ -114,7 +114,8 @@ function loserOf(added: Entry, kept: Entry): Entry | undefined {
   if (added.match.type === kept.match.type && isUnrelated) return undefined;
   const [winner, loser] = compareMatchStrength(added.match, kept.match) > 0 ? [added, kept] : [kept, added];
   if (isSameText) return loser;
-  return contains(winner.span!, loser.span!) && !isWantedByUser(winner.match) ? loser : undefined;
+  const isCovered = contains(winner.span!, loser.span!) && !isForcedFinding(loser.match);
+  return isCovered && !isWantedByUser(winner.match) ? loser : undefined;
 }
 
 /** Keeps the kept spans in stretches of the text, so that only neighbours are compared. */
@@ -156,6 +157,11 @@ function suppressOverlaps(matches: readonly PIIMatch[]): { kept: Entry[]; suppre
       if (!overlaps || !matchesShareLocation(entry.match, other.match)) continue;
       const loser = loserOf(entry, other);
       if (!loser) continue;
+      // It stays masked where the user doesn't look for the type of the stronger one.
+      if (isForcedFinding(loser.match)) {
+        const winner = loser === entry ? other : entry;
+        winner.match = { ...winner.match, meta: { ...winner.match.meta, alsoType: loser.match.type } };
+      }
       loser.isKept = false;
       suppressed.push(loser);
       if (loser === entry) break;

@@ -9,7 +9,6 @@ import { isUserSource } from '#shared/workspace/finding-origin.ts';
 import { words } from '../word-matching.ts';
 import { contains } from './match-list.ts';
 import { matchSpan } from './match-location.ts';
-import { isForcedFinding } from './sure-finding.ts';
 
 const OTHER_PRIORITY = 50;
 const PRIORITIES: Record<TextEntityType | 'mobile', number> = {
@@ -56,7 +55,7 @@ export function looksLikeOrgName(text: string): boolean {
 
 function matchPriority(match: PIIMatch): number {
   if (isWorkspaceCorrectionForceDetectMatch(match)) return 1200;
-  if (isRuleSetForceDetectMatch(match) || isForcedFinding(match)) return 1100;
+  if (isRuleSetForceDetectMatch(match)) return 1100;
   if (match.meta?.manual === true || isUserSource(match.meta?.operationSource?.trim())) return 1000;
   if (match.type === 'contract_amount' && TOO_LONG_FOR_AMOUNT.test(match.original ?? ''))
     return OTHER_PRIORITY;

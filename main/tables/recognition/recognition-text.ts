@@ -1,7 +1,7 @@
 import { oncePer } from '#main/base/lazily.ts';
 import { isDate } from '#main/entities/fields/field-values.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
-import { withoutHeadingMarks } from '#main/entities/fields/heading-marks.ts';
+import { withoutLabelMarks } from '#main/entities/fields/heading-marks.ts';
 import { headingsOfNameParts } from '#main/entities/fields/split-names.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isRegisteredName } from '#shared/entities/org-suffix.ts';
@@ -251,7 +251,7 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
     const inRow = isNext ? previous : undefined;
     if (!inRow) {
       ofNumbers = undefined;
-      ofRow = fieldOfRow(withoutHeadingMarks(cell.text));
+      ofRow = fieldOfRow(withoutLabelMarks(cell.text));
     }
     const isHeading = region?.headerRows.includes(cell.row) ?? false;
     if (region && isHeading && ownedIn(region).has(cell.col)) {
@@ -267,7 +267,7 @@ function* cellsWithFields(sheet: RecognisedSheet): Generator<FieldOfCell> {
       // 海州建设有限公司 ends as a label may.
       !isRegisteredName(cell.text);
     const labelOf = isAmongLabels ? fieldOfColumn : classifyHeaderField;
-    const label = cell.formula === undefined ? labelOf(withoutHeadingMarks(cell.text)) : undefined;
+    const label = cell.formula === undefined ? labelOf(withoutLabelMarks(cell.text)) : undefined;
     const isNumber = TABLE_NUMERIC_TEXT_PATTERN.test(cell.text);
     // A letterhead and a title may stand above the headings.
     const isBelow = cell.row > (region?.headerRows[0] ?? -1);

@@ -1,6 +1,6 @@
 import { isListedAsNoName } from '#main/engine/validators/listed-words.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
-import { withoutHeadingMarks } from '#main/entities/fields/heading-marks.ts';
+import { isCounted, withoutHeadingMarks } from '#main/entities/fields/heading-marks.ts';
 import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { isForeignName } from '#main/entities/people/transliterated-names.ts';
 import { removeEntityTextSpaces } from '#shared/entities/identity-text.ts';
@@ -222,12 +222,9 @@ function isDividedBelow(
   if (groups.length === 0 || cells.length < HEADER_WORDS || cells.some(({ text }) => NUMBER.test(text)))
     return false;
   const [parts, ...values] = rowsBelow();
-  const numbers = new Set(
-    values
-      .flat()
-      .filter(({ text }) => NUMBER.test(text))
-      .map(({ col }) => col),
-  );
+  // 老客户 | 新客户 over all columns may stand above the first firms of a list.
+  const sample = groups.length < cells.length ? values.flat() : values[0];
+  const numbers = new Set(sample.filter(({ text }) => NUMBER.test(text)).map(({ col }) => col));
   return (
     parts.length >= HEADER_WORDS &&
     parts.every(
@@ -344,9 +341,14 @@ interface RowsAround {
   byHeadings?: boolean;
 }
 
-function withoutMarks(cell: SheetCell): SheetCell {
+function withoutMarks(cell: SheetCell, index: number, cells: readonly SheetCell[]): SheetCell {
   const text = withoutHeadingMarks(cell.text);
-  return text === cell.text ? cell : { ...cell, text, display: text };
+  if (text === cell.text) return cell;
+  const [before, next] = [cells[index - 1], cells[index + 1]];
+  // 1.客户 | 320 | 410 above 2.订单 counts the rows, and 1.姓名 | 2.电话 the columns.
+  const countsRows =
+    isCounted(cell.text) && before?.row !== cell.row && !(next?.row === cell.row && isCounted(next.text));
+  return countsRows ? cell : { ...cell, text, display: text };
 }
 
 export function analyzeExcelSheetStructure(

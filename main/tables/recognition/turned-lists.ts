@@ -17,6 +17,8 @@ const ALIKE = 2 / 3;
 const MOST_UNKNOWN = 2 / 3;
 const MOST_NAMES = 1 / 4;
 const NAME = /^(?:name|surname|foreign name|firm|shop)$/;
+/** 收款人 | 现金 | 转账 heads the columns of an upright list. */
+const OWNER = /^(?:name|name or word|surname|foreign name|Latin name|firm|shop|coined word)$/;
 
 /** What a column keeps to, roughly: a telephone may be a mobile or a landline. */
 function kindOf(cell: SheetCell): string {
@@ -64,7 +66,8 @@ function isTurned(filled: readonly SheetCell[]): boolean {
   const namesOwner = (cells: readonly SheetCell[], index: number) =>
     NAME_FIELDS.includes(fields[index]) &&
     cells.length > 1 &&
-    cells.every((cell) => kindOf(cell) === 'words');
+    cells.every((cell) => kindOf(cell) === 'words') &&
+    (index > 0 || 2 * cells.filter((cell) => OWNER.test(formOf(cell))).length >= cells.length);
   const columns = groupBy(values.flat(), ({ col }) => col);
   return (
     values.some(namesOwner) &&

@@ -78,12 +78,18 @@ for (let code = FIRST_RADICAL; code <= LAST_RADICAL; code++) {
     SIMPLIFIED[code] = SIMPLIFIED[character.charCodeAt(0)] || character.charCodeAt(0);
 }
 
+/** １２３４．５万元 is one sum, but 约翰．史密斯 keeps his dot. */
+const [WIDE_POINT, POINT] = [0xff0e, 0x2e];
+const isWideDigit = (code: number): boolean => code >= 0xff10 && code <= 0xff19;
+
 /** The text itself where nothing in it is traditional, or a radical in place of a character. */
 export function toSimplified(text: string): string {
   let simplified = '';
   let done = 0;
   for (let at = 0; at < text.length; at++) {
-    const code = SIMPLIFIED[text.charCodeAt(at)];
+    const written = text.charCodeAt(at);
+    const isPoint = written === WIDE_POINT && isWideDigit(text.charCodeAt(at - 1));
+    const code = isPoint ? POINT : SIMPLIFIED[written];
     if (code === 0) continue;
     simplified += text.slice(done, at) + String.fromCharCode(code);
     done = at + 1;

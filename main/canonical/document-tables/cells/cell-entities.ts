@@ -217,11 +217,10 @@ function labelsOf(grid: TableGrid, cell: TableCell): string[] {
     .slice(0, HEADER_ROWS)
     .filter((head) => courseHeader < head.cell.rowIndex && head.cell.rowIndex < cell.rowIndex)
     .reverse();
-  return [nearestLeft(grid, cell, () => true), ...above].flatMap((label) =>
-    label && label.text.length <= LONGEST_LABEL && !/\d/.test(withoutHeadingMarks(label.text))
-      ? headerInPlainWords(toLabelKey(label.text))
-      : [],
-  );
+  return [nearestLeft(grid, cell, () => true), ...above].flatMap((label) => {
+    const text = label && label.text.length <= LONGEST_LABEL ? withoutHeadingMarks(label.text) : undefined;
+    return text === undefined || /\d/.test(text) ? [] : headerInPlainWords(toLabelKey(text));
+  });
 }
 
 function matchOf(original: string, type: string, source: FindingSource): PIIMatch {

@@ -23,6 +23,15 @@ test('neither marks nor a translation hide what a heading says, and 平台 is no
   ]);
 });
 
+test('what counts the rows of a list says nothing of the words behind it', () => {
+  const rows = [
+    ['环节', '情况', '说明'],
+    ['1.负责人', '到位', '正常'],
+    ['2.报价', '30', '28'],
+  ];
+  expect(fieldsIn(rows)).toEqual(['1.负责人: 无', '2.报价: 无']);
+});
+
 test('in a form the label stands in front of its value', () => {
   const rows = [
     ['姓名', '江河', '职务', '经理'],

@@ -4,7 +4,7 @@
 import { oncePer } from '#main/base/lazily.ts';
 import { isWrongInField } from '#main/entities/fields/field-values.ts';
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
-import { plainHeading } from '#main/entities/fields/heading-marks.ts';
+import { plainHeading, withoutHeadingMarks } from '#main/entities/fields/heading-marks.ts';
 import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { headsWords } from '#main/entities/fields/listed-words.ts';
 import { isNobodysName } from '#main/entities/people/non-person-name-words.ts';
@@ -63,6 +63,12 @@ function fieldIfLabel({ text }: GridCell): Field | 'free' | undefined {
   if (REGION.test(plain) || PERIOD.test(plain) || (plain.length > LONGEST_ORG_LABEL && hasOrgSuffix(plain)))
     return undefined;
   return fieldOfLabel(compact);
+}
+
+/** As it reads over a column */
+function asHeading(cell: GridCell): GridCell {
+  const text = withoutHeadingMarks(cell.text);
+  return text === cell.text ? cell : { ...cell, text, compact: withoutSpace(text) };
 }
 
 const mayBePerson = ({ compact }: GridCell): boolean =>
@@ -147,8 +153,9 @@ export const cellFields = oncePer(({ rowIndexes, rows }: TableGrid): ReadonlyMap
     const isFirst = headers.length === 0 && index <= LAST_FIRST_HEADER;
     const mayHead =
       (isFirst || isBelowHeader || row.length >= FEWEST_LATER_HEADERS) && index < own.length - 1;
-    if (mayHead && isHeader(row) && !headsForm(row, own.slice(index + 1, index + 1 + ROWS_ASKED), labels)) {
-      headers = isBelowHeader ? [...row, ...headers] : [...row];
+    const heads = mayHead ? row.map(asHeading) : [];
+    if (isHeader(heads) && !headsForm(heads, own.slice(index + 1, index + 1 + ROWS_ASKED), labels)) {
+      headers = isBelowHeader ? [...heads, ...headers] : heads;
       areOfPeople = own.slice(index + 1, index + 1 + ROWS_ASKED).some(namesEach);
       isBelowHeader = true;
       continue;
@@ -192,7 +199,7 @@ export const cellsOfWords = (cells: readonly TableCell[]): { cell: TableCell; he
 function inheritedHeaders(row: readonly GridCell[]): GridCell[] {
   const headers = row.flatMap(({ cell }): GridCell[] => {
     const text = cell.inheritedColumnLabel?.split('/').at(-1);
-    return text ? [{ cell: { ...cell, text }, text, compact: withoutSpace(text) }] : [];
+    return text ? [asHeading({ cell: { ...cell, text }, text, compact: withoutSpace(text) })] : [];
   });
   return headers.length === row.length && isHeader(headers) ? headers : [];
 }

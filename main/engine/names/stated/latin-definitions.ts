@@ -42,15 +42,20 @@ const KINDS: ReadonlySet<string> = new Set(
 
 const NAME_WORD = /^[(（]?[A-Z][\w&'’./-]*[)）]?,?$/;
 const LINK = /^(?:and|of|for|the|in|&|de|und)$/;
-const BEFORE_NAME = /^(?:and|of|for|the|in|between|by|this|from|to|party|[AB]|&|de|und)$/i;
+const BEFORE_NAME = /^(?:and|of|for|the|in|party|[AB]|&|de|und)$/i;
+/** Also in THIS LEASE IS MADE BY AND BETWEEN NORVIK LTD. ("NORVIK") */
+const NEVER_IN_NAME = /^(?:between|by|this|from|to)$/i;
 
 /** Where a name may begin that ends at a place: in its line, in the one above and in that above it */
 function startsOfName(text: string, end: number): number[] {
   const from = Math.max(0, end - LONGEST_NAME);
   const run: { word: string; index: number }[] = [];
-  for (const { 0: word, index } of [...text.slice(from, end).matchAll(/\S+/g)].reverse()) {
+  for (const { 0: word, index } of [...text.slice(from, end).matchAll(/\S+|\t/g)].reverse()) {
     const endsOther = run.length > 0 && LINK.test(run[0].word) && ENDS_AS_FIRM.test(word);
-    if (endsOther || !(NAME_WORD.test(word) || LINK.test(word))) break;
+    // Norvik Ltd., Harrow Vale Ltd. and Engineer, Norvik Ltd., but not Norvik Co., Ltd.
+    const isListed = run.length > 1 && word.endsWith(',') && ENDS_AS_FIRM.test(text.slice(run[0].index, end));
+    if (endsOther || isListed || NEVER_IN_NAME.test(word) || !(NAME_WORD.test(word) || LINK.test(word)))
+      break;
     run.unshift({ word, index: from + index });
   }
   const beginsLine = ({ word, index }: (typeof run)[number], at: number) =>
@@ -85,7 +90,7 @@ const BEHIND_LINK = /.*\s(?:and|of|for|in|&)\s/s;
 function lengthBeforeName(name: string, shortForm?: string): number {
   const own = shortForm ? placeIn(name, shortForm) : name.length;
   const lead = (shortForm ? BEHIND_LINK : BEHIND_OF).exec(name.slice(0, own))?.[0] ?? '';
-  return BODY.test(lead) ? 0 : lead.length;
+  return BODY.test(lead) && !(shortForm && ENDS_AS_FIRM.test(name)) ? 0 : lead.length;
 }
 
 function placeIn(name: string, shortForm: string): number {

@@ -13,8 +13,6 @@ type Evidence = (column: Column) => readonly string[];
 /** 2031年, 3月, 本期, 3/30-4/30 */
 const PERIOD =
   /^(?:\d{2,4}\s*年度?)?(?:\d{1,2}|[一二三四五六七八九十]{1,2})\s*[月日号]份?$|^(?:19|20)\d\d年?度?$|^\d{1,2}[./-]\d{1,2}(?:$|\D)|季度|^[上下]半年|^全年|[本上下][期季]/;
-/** 1年以内, 31-60天, 账龄3年以上: how long somebody has owed what stands below it */
-const AGE = /^(?:账龄)?(?:\d{1,3}\s?[-~～—至到])?\s?\d{1,3}(?:年|个?月|[天日])(?:以?[内上下]|以[内上下])?$/;
 const TELLING_FORMS = /^(?:name|firm|shop|number|code|foreign word|day)$/;
 
 /** 甘 and Ines Ortega are called by their names as 王建国 is. */
@@ -32,7 +30,7 @@ export function matterOf(heading = ''): string {
   if (isPrize(text)) return 'prize';
   if (asksWhether(text)) return 'question';
   const field = fieldOfColumn(text);
-  if ((!field || field === NOTHING) && (PERIOD.test(text) || AGE.test(text) || isDate(text))) return 'period';
+  if ((!field || field === NOTHING) && (PERIOD.test(text) || isDate(text))) return 'period';
   if (field === '金额' && TOTAL_OF_ANYTHING.test(text)) return 'total';
   if (field) return field;
   const form = kindOfForm(formOfValue(text));

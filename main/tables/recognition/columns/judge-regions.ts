@@ -1,5 +1,6 @@
 // Settles the fields of all tables of a sheet, column by column.
 import { isLogInOfKeeper } from '#main/entities/fields/field-values.ts';
+import { isRoomNumber } from '#main/entities/fields/room-numbers.ts';
 import type { SheetRegion } from '#shared/tables/workbook.ts';
 import { classifyHeaderField, isCountHeader, NOTHING } from '../header-fields.ts';
 import type { Column } from './column.ts';
@@ -40,6 +41,12 @@ const isPriceOfHour = ({ headings, cells }: Column): boolean =>
 
 const holdsLogInsOfKeepers = ({ headings, cells }: Column): boolean =>
   cells.every(({ text }) => isLogInOfKeeper(headings.at(-1) ?? '', text.trim()));
+
+/** 3-502 and B1-017 under 铺位 say where somebody has his shop, but 320 how many there are. */
+const holdsStalls = ({ headings, cells }: Column): boolean =>
+  /^[铺车]位$/.test(headings.at(-1) ?? '') &&
+  cells.every(({ text }) => isRoomNumber(text)) &&
+  cells.some(({ text }) => /\D/.test(text.trim()));
 
 /** Numbers side by side under such headings hold the same, and are judged by what speaks for all of them. */
 export function opinionsOf(columns: ReadonlyMap<number, Column>): Map<number, Opinion> {
@@ -91,6 +98,7 @@ export function judgeRegions(regions: readonly SheetRegion[], rows: Rows, sheetN
     for (const [col, column] of columns) {
       if (isPriceOfHour(column)) region.fields[col] = '金额';
       if (holdsLogInsOfKeepers(column)) region.fields[col] = '微信号';
+      if (holdsStalls(column)) region.fields[col] = '房号';
     }
   }
 }
