@@ -6,7 +6,8 @@ const UP_TO_0 = [...GROUND, 'main/base'];
 const UP_TO_1 = [...UP_TO_0, 'main/entities'];
 const UP_TO_2 = [...UP_TO_1, 'main/engine'];
 const UP_TO_3 = [...UP_TO_2, 'main/canonical'];
-const FORMATS = ['main/office', 'main/markdown', 'main/tables', 'main/pdf', 'main/ocr', 'main/visual'];
+const TABLES = ['main/tables', 'main/tables/recognition'];
+const FORMATS = ['main/office', 'main/markdown', ...TABLES, 'main/pdf', 'main/ocr', 'main/visual'];
 const UP_TO_4 = [...UP_TO_3, ...FORMATS];
 const UP_TO_5 = [...UP_TO_4, 'main/pipelines', 'main/storage'];
 const UP_TO_6 = [...UP_TO_5, 'main/service'];
@@ -51,13 +52,13 @@ export const ALLOWED_IMPORTS = {
   'main/base': GROUND,
   'main/entities': UP_TO_0,
   'main/engine': UP_TO_1,
-  // The judge of columns stands beside the spreadsheets that its weights were fitted to, and knows no format.
-  'main/tables/recognition/columns': [...UP_TO_3, 'main/tables'],
-  'main/canonical': [...UP_TO_2, 'main/tables/recognition/columns'],
+  // What heads and fills the columns of a table is judged beside the spreadsheets that the judge's weights were fitted to.
+  'main/tables/recognition': [...UP_TO_3, 'main/tables'],
+  'main/canonical': [...UP_TO_2, 'main/tables/recognition'],
   'main/office': UP_TO_3,
   // Its copies of Word files read the file's paragraphs and pages, those of PDF files the lines of their tables.
   'main/markdown': [...UP_TO_3, 'main/office', 'main/pdf'],
-  'main/tables': [...UP_TO_3, 'main/tables/recognition/columns'],
+  'main/tables': [...UP_TO_3, 'main/tables/recognition'],
   'main/ocr': UP_TO_3,
   'main/visual': [...UP_TO_3, 'main/ocr'],
   'main/pdf': [...UP_TO_3, 'main/ocr', 'main/visual'],

@@ -59,6 +59,8 @@ export interface SourceAnchor {
   structureRef?: { path: string[] };
   /** The cell of a table drawn with lines. */
   tableCell?: VectorTableCell;
+  /** However close it stands to the text before it. */
+  startsCell?: boolean;
   textSpan?: { start: number; end: number };
 }
 
@@ -172,6 +174,7 @@ const anchor = record(
     cellRef: record({ sheet: filledText, row: count, col: count }),
     structureRef: record({ path: listOf(filledText, 1) }),
     tableCell: record({ tableId: count, rowIndex: count, colIndex: count }),
+    startsCell: { type: 'boolean' },
     textSpan: record({ start: count, end: count }),
   },
 );

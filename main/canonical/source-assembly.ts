@@ -27,6 +27,7 @@ export interface LayoutUnit {
   /** Neighbouring watermark units of one group are one text. */
   textGroup?: number;
   cell?: VectorTableCell;
+  startsCell?: boolean;
 }
 
 interface Placement {
@@ -98,6 +99,7 @@ function toLayoutUnit(unit: CanonicalUnit): LayoutUnit {
     ),
     textGroup: kind === TEXT_GROUP ? Number(group) : undefined,
     cell: anchor?.tableCell,
+    startsCell: anchor?.startsCell,
   };
 }
 

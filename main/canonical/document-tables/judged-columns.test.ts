@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { tableOf } from '#tests/helpers/documents/tables.ts';
-import { namesByColumn } from './judged-columns.ts';
+import { fieldsByColumn } from './judged-columns.ts';
 import { findFinancialAmounts } from './numbers/numeric-cells.ts';
 import { numericTable } from './numbers/table-numbers.ts';
 import { tableGrids } from './table-grid.ts';
@@ -45,7 +45,7 @@ test('firms are told by their column where its heading says nothing', () => {
     ['审批', '赵晓东', '海桐物业服务有限公司', '已完成'],
     ['消息', '陈思远', '屹桦建筑有限公司', '未开始'],
   ];
-  const found = tablesOf(tasks).flatMap((table) => namesByColumn(table));
+  const found = tablesOf(tasks).flatMap((table) => fieldsByColumn(table));
   expect(found.map(({ cell, field }) => `${field} ${cell.text}`)).toEqual(
     ['青禾科技', '云舟贸易', '海桐物业服务', '屹桦建筑'].map((name) => `机构名称 ${name}有限公司`),
   );

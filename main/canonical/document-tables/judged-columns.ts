@@ -1,23 +1,38 @@
-// What the columns of a document's table hold, by the same evidence as those of a spreadsheet.
+// What the columns of a document's table hold, told as for those of a spreadsheet.
 
 import { oncePer } from '#main/base/lazily.ts';
+import { typeInField } from '#main/entities/fields/field-values.ts';
 import { type Field, fieldNamed } from '#main/entities/fields/field-vocabulary.ts';
-import type { Column } from '#main/tables/recognition/columns/column.ts';
-import { columnsFrom, SAMPLE_CELLS } from '#main/tables/recognition/columns/columns-of-region.ts';
-import { CLEARLY, fieldFor, type Kind, type Opinion } from '#main/tables/recognition/columns/judge.ts';
-import { opinionsOf } from '#main/tables/recognition/columns/judge-regions.ts';
-import { groupBy } from '#shared/group-by.ts';
-import type { SheetCell } from '#shared/tables/workbook.ts';
+import { matterOf } from '#main/tables/recognition/columns/evidence.ts';
+import { CLEARLY, type Kind } from '#main/tables/recognition/columns/judge.ts';
+import { classifyHeaderField } from '#main/tables/recognition/header-fields.ts';
+import { analyzeExcelSheetStructure } from '#main/tables/recognition/sheet-structure.ts';
+import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import { type CellField, cellFields } from './cells/cell-fields.ts';
-import { isTitle, type NumericTable } from './numbers/table-numbers.ts';
-import type { GridCell } from './table-grid.ts';
+import type { NumericTable } from './numbers/table-numbers.ts';
+import { type GridCell, nearestAbove, tableGrids } from './table-grid.ts';
 import type { TableCell } from './word/docx-tables.ts';
 
 /** 王建国，青禾公司: of several names in a cell the model finds each. */
 const IS_LIST = /[、，,;；]|\p{Script=Han}\s+\p{Script=Han}/u;
+/** 105,467,599.68 */
+const WRITTEN_AS_SUM = /^[^\p{L}\d]*\d{1,3}(?:,\d{3})+\.\d\d[^\p{L}\d]*$/u;
+/** 票号, but neither 证券代码 nor 商品编号 */
+const NUMBERS_PAPERS = /(?:票|单|证书|合同)(?:编?号码?)$/;
+/** What more rows hold are words, and no headings. */
+const MOST_HEADER_ROWS = 2;
+/** It heads 万毫升 as well as 青禾公司; and 总计 may count people. */
+const AMBIGUOUS = '单位';
+/** Numbers of people look much like sums. */
+const LEAST_FOR_SUMS = 2;
+const KINDS: ReadonlyMap<string, Kind> = new Map([
+  ['金额', 'sum'],
+  ['姓名', 'person'],
+  ['机构名称', 'firm'],
+  ['联系地址', 'place'],
+]);
 /** What stands before a table may also be the end of a paragraph. */
 const LONGEST_TITLE = 40;
-const NAMES: ReadonlySet<Kind> = new Set<Kind>(['person', 'firm', 'place']);
 
 const asSheetCell = ({ cell, text }: GridCell): SheetCell => ({
   ref: '',
@@ -32,74 +47,125 @@ const asSheetCell = ({ cell, text }: GridCell): SheetCell => ({
   literals: [],
 });
 
-const lastHeadingRow = (table: NumericTable, colIndex: number): number =>
-  table.columnHeader(colIndex).at(-1)?.rowIndex ?? -1;
-
-/** Before the table, and in it above the headings. */
-function titlesOf(table: NumericTable): string[] {
-  const before = table.context.split('\n').at(-1) ?? '';
-  const above = table.grid.cells.filter(
-    (cell) => isTitle(cell) && cell.cell.rowIndex <= lastHeadingRow(table, 0),
-  );
-  const unit = table.unit();
-  return [
-    ...(before.length <= LONGEST_TITLE ? [before] : []),
-    ...above.map(({ text }) => text),
-    ...(unit ? [`单位：${unit}`] : []),
-  ];
+interface HowToRead {
+  title?: string;
+  knownHeaders?: readonly number[];
+  /** What the columns hold isn't asked, which takes the most time. */
+  byHeadings?: boolean;
 }
 
-function columnsOf(table: NumericTable): ReadonlyMap<number, Column> {
-  const samples = new Map(
-    [...table.grid.columns].map(([colIndex, column]) => {
-      const below = column.filter(
-        ({ cell }) => !cell.isMergedContinuation && cell.rowIndex > lastHeadingRow(table, colIndex),
-      );
-      return [colIndex, below.slice(0, SAMPLE_CELLS).map(asSheetCell)] as const;
-    }),
+/** The tables that stand in these cells: a list may stand below the head of a form. */
+export function tablesIn(cells: readonly GridCell[], how: HowToRead = {}): SheetRegion[] {
+  const own = cells.filter(({ cell }) => !cell.isMergedContinuation);
+  const merges = own.flatMap(({ cell: { rowIndex: r1, colIndex: c1, rowSpan, colSpan } }) =>
+    rowSpan > 1 || colSpan > 1 ? [{ r1, c1, r2: r1 + rowSpan - 1, c2: c1 + colSpan - 1 }] : [],
   );
-  const cells = [...samples.values()].flat().sort((a, b) => a.row - b.row || a.col - b.col);
-  const headings = [...samples.keys()].map((colIndex) => [
-    colIndex,
-    table.columnHeader(colIndex).map(({ text }) => text),
-  ]);
-  return columnsFrom({
-    samples,
-    rows: [...groupBy(cells, ({ row }) => row).values()],
-    headings: Object.fromEntries(headings),
-    titles: titlesOf(table),
-  });
+  const inOrder = own.map(asSheetCell).sort((a, b) => a.row - b.row || a.col - b.col);
+  const { title = '', knownHeaders = [], byHeadings } = how;
+  return analyzeExcelSheetStructure(
+    { id: '', name: title, cells: inOrder, merges },
+    { knownHeaders, byHeadings },
+  );
 }
 
-/** Only what is clear counts: with a few rows, as tables of documents often have, several kinds may seem likely. */
-const clearOpinions = oncePer((table: NumericTable): ReadonlyMap<number, Opinion> => {
-  const isClear = ({ kind, weights }: Opinion) =>
-    Object.entries(weights).every(
-      ([other, weight]) => other === kind || weight + CLEARLY <= (weights[kind] ?? 0),
-    );
-  return new Map([...opinionsOf(columnsOf(table))].filter(([, opinion]) => isClear(opinion)));
+/** The rows of a table that say what those below them hold. */
+export const headingRowsOf = (cells: readonly TableCell[]): readonly number[] =>
+  tablesIn(tableGrids(cells)[0]?.cells ?? [], { byHeadings: true })[0]?.headerRows ?? [];
+
+interface JudgedTables {
+  regions: readonly SheetRegion[];
+  /** Of the headings, which stand above row 0. */
+  height: number;
+}
+
+const judged = oncePer(({ grid, context, unit, columnHeader }: NumericTable): JudgedTables => {
+  const height = -Math.min(0, ...grid.rowIndexes);
+  const before = context.split('\n').at(-1) ?? '';
+  const title = `${before.length <= LONGEST_TITLE ? before : ''} ${unit() ? `单位：${unit()}` : ''}`.trim();
+  const cells = [...grid.headings, ...grid.cells].map((own) => ({
+    ...own,
+    cell: { ...own.cell, rowIndex: own.cell.rowIndex + height },
+  }));
+  const regions = tablesIn(cells, { title });
+  if (regions.some(({ headerRows, isForm }) => headerRows.length > 0 || isForm)) return { regions, height };
+  // 模块 | 前端 | 落地 are headings that no list knows.
+  const above = [...grid.columns.keys()].flatMap((colIndex) => columnHeader(colIndex));
+  const headers = [...new Set(above.map(({ rowIndex }) => rowIndex + height))];
+  const isTable = headers.length > 0 && headers.length <= MOST_HEADER_ROWS;
+  return { regions: isTable ? tablesIn(cells, { title, knownHeaders: headers }) : regions, height };
 });
+
+/**
+ * Only what a heading says anywhere counts, or what is clear without it: with a few rows, as tables of documents often have, several
+ * kinds may seem likely.
+ */
+const sureColumns = oncePer(
+  (region: SheetRegion): ReadonlySet<number> =>
+    new Set(
+      Object.keys(region.fields)
+        .map(Number)
+        .filter((colIndex) => isSure(region, colIndex)),
+    ),
+);
+
+function isSure({ headers, fields, weights = {} }: SheetRegion, colIndex: number): boolean {
+  const heading = headers[colIndex]?.at(-1) ?? '';
+  if (fields[colIndex] === '证照编号') return NUMBERS_PAPERS.test(heading);
+  const isNamed = classifyHeaderField(heading) === fields[colIndex];
+  if (isNamed && matterOf(heading) !== 'total' && heading !== AMBIGUOUS) return true;
+  const kind = KINDS.get(fields[colIndex]);
+  const margin = kind === 'sum' ? LEAST_FOR_SUMS : CLEARLY;
+  const own = weights[colIndex] ?? {};
+  return (
+    kind !== undefined &&
+    Object.entries(own).every(([other, weight]) => other === kind || weight + margin <= (own[kind] ?? 0))
+  );
+}
+
+interface ColumnOfCell {
+  /** The label that a spreadsheet's cell would be read behind. */
+  field: string;
+  isSure: boolean;
+  /** Each row says for itself what it holds. */
+  hasLabelledRows: boolean;
+  heading?: GridCell;
+}
+
+export function columnOf(table: NumericTable, { rowIndex, colIndex }: TableCell): ColumnOfCell | undefined {
+  const { regions, height } = judged(table);
+  const row = rowIndex + height;
+  const region = regions.find(
+    ({ range: { r1, r2, c1, c2 } }) => r1 <= row && row <= r2 && c1 <= colIndex && colIndex <= c2,
+  );
+  const field = region?.fields[colIndex];
+  const last = region?.headerRows.at(-1) ?? Number.NEGATIVE_INFINITY;
+  if (!field || row <= last) return undefined;
+  return {
+    field,
+    isSure: sureColumns(region!).has(colIndex),
+    hasLabelledRows: region?.labels !== undefined,
+    heading: nearestAbove(table.grid.columns.get(colIndex), last - height + 1),
+  };
+}
 
 /** A column without headings may belong to a form, where the label beside a number says what it is. */
 export function isInColumnOfSums(table: NumericTable, cell: TableCell): boolean {
-  if (clearOpinions(table).get(cell.colIndex)?.kind !== 'sum') return false;
-  const lastHeading = lastHeadingRow(table, cell.colIndex);
-  return lastHeading < 0 ? !cellFields(table.grid).has(cell) : cell.rowIndex > lastHeading;
+  const column = columnOf(table, cell);
+  const isLikely = column?.field === '金额' || (column?.field === '无' && !column.isSure);
+  if (!isLikely || !(column!.isSure || WRITTEN_AS_SUM.test(cell.text))) return false;
+  return column!.heading !== undefined || !cellFields(table.grid).has(cell);
 }
 
-/** Names and places under headings that no list knows: 王建国 and 李娜 under 前端 */
-export function namesByColumn(table: NumericTable): CellField[] {
+/** Of the cells under headings that no list knows: 王建国 and 李娜 under 前端 */
+export function fieldsByColumn(table: NumericTable): CellField[] {
   const known = cellFields(table.grid);
-  return [...clearOpinions(table)].flatMap(([colIndex, opinion]) => {
-    const column = table.grid.columns.get(colIndex)!;
-    const label = column.find(({ cell }) => cell.rowIndex === lastHeadingRow(table, colIndex));
-    const field: Field | undefined = fieldNamed(fieldFor(opinion, undefined, false).field ?? '');
-    if (!NAMES.has(opinion.kind) || !label || !field) return [];
-    return column
-      .filter(({ cell, text }) => {
-        const isKnown = known.get(cell)?.isUnderHeader;
-        return cell.rowIndex > label.cell.rowIndex && !isKnown && !IS_LIST.test(text);
-      })
-      .map((cell) => ({ cell, field, label, isUnderHeader: true }));
+  return table.grid.cells.flatMap((own): CellField[] => {
+    const { cell, text } = own;
+    if (cell.isMergedContinuation || known.get(cell)?.isUnderHeader || IS_LIST.test(text)) return [];
+    const { field: named = '', isSure, hasLabelledRows, heading: label } = columnOf(table, cell) ?? {};
+    const field: Field | undefined = fieldNamed(named);
+    return field && isSure && !hasLabelledRows && label && typeInField(field, text)
+      ? [{ cell: own, field, label, isUnderHeader: true }]
+      : [];
   });
 }

@@ -19,6 +19,8 @@ export interface TableGrid {
   tableId: number;
   /** In the order of the cell list. */
   cells: readonly GridCell[];
+  /** Those that stand in an earlier part of the table. They head its columns and rows here, too, but are no cells of this part. */
+  headings: readonly GridCell[];
   /** In the order in which the rows first occur; the cells of a row are ordered by column. */
   rows: ReadonlyMap<number, readonly GridCell[]>;
   rowIndexes: readonly number[];
@@ -39,12 +41,14 @@ function gridCell(cell: TableCell): GridCell {
 export const tableGrids = oncePer((cells: readonly TableCell[]): TableGrid[] => {
   const filled = cells.map(gridCell).filter(({ text }) => text !== '');
   return [...groupBy(filled, ({ cell }) => cell.tableId)].map(([tableId, gridCells]) => {
-    const rows = groupBy(gridCells, ({ cell }) => cell.rowIndex);
-    const columns = groupBy(gridCells, ({ cell }) => cell.colIndex);
+    const headings = gridCells[0].cell.headingsAbove?.map(gridCell) ?? [];
+    const all = headings.length > 0 ? [...headings, ...gridCells] : gridCells;
+    const rows = groupBy(all, ({ cell }) => cell.rowIndex);
+    const columns = groupBy(all, ({ cell }) => cell.colIndex);
     for (const row of rows.values()) row.sort((a, b) => a.cell.colIndex - b.cell.colIndex);
     for (const column of columns.values()) column.sort((a, b) => a.cell.rowIndex - b.cell.rowIndex);
     const rowIndexes = [...rows.keys()].sort((a, b) => a - b);
-    return { tableId, cells: gridCells, rows, rowIndexes, columns };
+    return { tableId, cells: gridCells, headings, rows, rowIndexes, columns };
   });
 });
 

@@ -151,6 +151,7 @@ function isSameKind(a: PdfTextBlock, b: PdfTextBlock): boolean {
   const [first, second] = [a.sourceDirection, b.sourceDirection];
   return (
     a.pageNumber === b.pageNumber &&
+    !b.startsCell &&
     isPlainBody(a) &&
     isPlainBody(b) &&
     (a.qualitySource ?? 'native_text') === (b.qualitySource ?? 'native_text') &&

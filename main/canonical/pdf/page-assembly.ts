@@ -70,6 +70,7 @@ function pdfBlockToSourceUnit(
           structureRef: { path: [TEXT_GROUP, String(block.sourceGroup)] },
         }),
         ...(block.vectorTableCell && { tableCell: block.vectorTableCell }),
+        ...(block.startsCell && { startsCell: true }),
       },
     ],
     ...((block.qualitySource === 'native_text' || block.qualitySource === 'ocr') && {

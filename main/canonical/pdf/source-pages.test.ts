@@ -123,6 +123,25 @@ describe('a PDF page fused with OCR', () => {
     });
   });
 
+  it('has a blank between cells that touch, however the page is put together', async () => {
+    const rows = [
+      ['2026-03-02', '16:56'],
+      ['2026-03-03', '12:44'],
+      ['2026-03-04', '13:17'],
+    ];
+    const draw = ({ page, latin: font }: PdfTools) => {
+      for (const [row, [day, time]] of rows.entries()) {
+        const place = { y: 700 - 15 * row, size: 10, font };
+        page.drawText(day, { ...place, x: 198 - font.widthOfTextAtSize(day, 10) });
+        page.drawText(time, { ...place, x: 200 });
+      }
+    };
+    const [structure] = await analysePages(await makePdf(draw));
+    const fused = mergeOcrLinesIntoPdfPage(structure, []);
+    const text = rows.map((row) => row.join(' ')).join('\n');
+    expect([fused.text, assemblePdfPageLayoutAware(fused).page.text]).toEqual([text, text]);
+  });
+
   it('fails the check, and is not replaced, when a box is not finite', async () => {
     const fused = mergeOcrLinesIntoPdfPage(await structureOf(twoLines), []);
     fused.textBlocks[0].x = Number.NaN;

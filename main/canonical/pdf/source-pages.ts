@@ -94,6 +94,7 @@ export function pdfTextItemToBlock(
     sourceDirection: line.direction,
     ...(line.slant > 0 && { slant: line.slant }),
     ...(item.advances && { advances: item.advances }),
+    ...(item.startsCell && { startsCell: true }),
     sourceRole: item.role === 'watermark' ? 'watermark' : 'body',
   };
 }

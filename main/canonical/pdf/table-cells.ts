@@ -78,7 +78,7 @@ interface Character {
   rect: Rect;
 }
 
-export function charactersOf(block: PdfTextBlock): Character[] {
+function charactersOf(block: PdfTextBlock): Character[] {
   return (block.sourceCharBoxes ?? glyphBoxes(block)).map(({ char, bbox }) => ({
     char,
     rect: boundsOfPoints(bbox),
@@ -156,7 +156,7 @@ function splitAtBorders<Block extends PdfTextBlock>(
   }));
 }
 
-export function partOf<Block extends PdfTextBlock>(
+function partOf<Block extends PdfTextBlock>(
   block: Block,
   characters: readonly Character[],
   from: number,
@@ -228,6 +228,7 @@ function goesOnBehindBorder(before: PdfTextBlock, block: PdfTextBlock): boolean 
   return (
     Math.abs(block.x - end) <= MAX_GAP * height &&
     rightOf(block) > border &&
+    !block.startsCell &&
     !isOfNextCell &&
     Math.abs(centreYOf(block) - centreYOf(before)) <= height / 2 &&
     isWide(before.text.at(-1)) !== isWide(block.text[0])

@@ -40,6 +40,7 @@ const gapBetween = (left: Rect, right: Rect): number => right.x - (left.x + left
 
 interface PageText extends SpeltText {
   cell?: VectorTableCell;
+  startsCell?: boolean;
 }
 
 interface Piece<T> extends UprightText<T> {
@@ -71,8 +72,8 @@ export function* arrangeTextRows<T extends PageText>(items: readonly T[]): Gener
   for (const { members, isTableLike } of readingRows([...texts, ...tables])) {
     for (const [index, piece] of members.entries()) {
       const isOneText = !previous || completesNumber(previous, piece);
-      const separator = () =>
-        piece.separator ?? (index === 0 ? '\n' : separatorBetween(previous!, piece, isTableLike));
+      const besides = () => (piece.item.startsCell ? ' ' : separatorBetween(previous!, piece, isTableLike));
+      const separator = () => piece.separator ?? (index === 0 ? '\n' : besides());
       yield { item: piece.item, separator: isOneText ? '' : separator() };
       previous = piece;
     }
@@ -290,6 +291,7 @@ export function groupPdfTextRows(blocks: readonly PdfTextBlock[]): {
       text: block.text,
       rect: block,
       cell: block.vectorTableCell,
+      startsCell: block.startsCell,
       characters: block.sourceCharBoxes?.map(({ bbox }) => bbox),
     }));
   let text = '';

@@ -93,9 +93,9 @@ test('cells without padding, which their texts fill', () => {
     '序号 姓名 电话 邮箱 金额\n1 邬湛 15977218364 lin.yue@example.cn 3,703.50\n' +
       '2 嵇明月 18977182635 ji88@example.cn 4,938.00\n3 欧阳聿 13771052646 ouyang@example.cn 6,172.50',
   );
-  // The last row goes on on the next page, and the library has read its cells as one text.
-  const blocks = blocksOf([...rows, ['4', '韦江南', '1397718263 wei@exampl']], layout);
-  Object.assign(blocks.at(-1)!, { width: 101, advances: [...Array(10).fill(5), 1, ...Array(10).fill(5)] });
+  // The last row goes on on the next page.
+  const blocks = blocksOf([...rows, ['4', '韦江南', '1397718263', 'wei@exampl']], layout);
+  blocks.at(-1)!.startsCell = true;
   const cells = placeInUnruledCells(blocks).slice(-2);
   expect(cells.map(({ text, vectorTableCell: cell }) => [text, cell?.colIndex])).toEqual([
     ['1397718263', 2],

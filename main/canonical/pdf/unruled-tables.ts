@@ -4,10 +4,8 @@ import { isIdNumberLayout } from '#main/entities/must-redact/characters.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { boundingBoxOfBoxes, centreYOf, rightOf } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
-import { groupBy } from '#shared/group-by.ts';
 import type { PdfTextBlock, VectorTableCell } from '#shared/pdf/source-page.ts';
 import { LEVEL_TEXT } from '#shared/pdf/span-location.ts';
-import { charactersOf, partOf } from './table-cells.ts';
 import { areOneMailAddress, isFull } from './text-rows.ts';
 
 // Lengths are in heights of the text.
@@ -24,8 +22,6 @@ const WIDEST_BLANK = 0.75;
 /** Texts in a narrower column are all about as long, so that each seems to fill it. */
 const MIN_WRAPPED_WIDTH = 5;
 const MIN_COLUMNS = 3;
-/** Fewer may begin at one place by chance. */
-const MIN_LINES = 3;
 /** 1597721836 and 4 */
 const CUT_NUMBER = /[\d,.]{6}$/;
 const NUMBER_END = /^\d{1,4}$/;
@@ -94,13 +90,8 @@ export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlo
   const cellOf = new Map<PdfTextBlock, VectorTableCell>();
   let tableId = blocks.reduce((last, { vectorTableCell: cell }) => Math.max(last, cell?.tableId ?? -1), -1);
   const texts = blocks.filter(mayStandInTable);
-  const lineStarts = lineStartsOf(texts);
-  const starts = [...groupBy(lineStarts, ({ x }) => Math.round(x))];
-  const columnStarts = new Set(starts.flatMap(([x, { length }]) => (length >= MIN_LINES ? x : [])));
-  const partsOf = new Map(texts.map((block) => [block, partAtColumns(block, columnStarts)]));
-  const parts = [...partsOf.values()];
-  const begins = new Set([...lineStarts, ...parts.filter(({ length }) => length > 1).flat()]);
-  for (const region of regionsOf(levelsOf(parts.flat(), begins))) {
+  const begins = new Set([...lineStartsOf(texts), ...texts.filter(({ startsCell }) => startsCell)]);
+  for (const region of regionsOf(levelsOf(texts, begins))) {
     const rows = rowsOf(region);
     const isPlain = rows.length === region.levels.length && !isCutAtFoot(region);
     if (isPlain || isRunningText(region)) continue;
@@ -109,12 +100,9 @@ export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlo
     const inTable = rows.slice(rows.findIndex(hasCells), rows.findLastIndex(hasCells) + 1);
     describeCells(region, inTable, ++tableId, cellOf);
   }
-  if (cellOf.size === 0) return [...blocks];
-  return blocks.flatMap((block) => {
-    const parts = partsOf.get(block) ?? [];
-    return parts.some((part) => cellOf.has(part))
-      ? parts.map((part) => ({ ...part, vectorTableCell: cellOf.get(part) }))
-      : [block];
+  return blocks.map((block) => {
+    const vectorTableCell = cellOf.get(block);
+    return vectorTableCell ? { ...block, vectorTableCell } : block;
   });
 }
 
@@ -148,19 +136,6 @@ function lineStartsOf(blocks: readonly PdfTextBlock[]): PdfTextBlock[] {
   const isOnLine = (block: PdfTextBlock, before: PdfTextBlock) =>
     Math.abs(centreYOf(before) - centreYOf(block)) <= SAME_LEVEL * Math.max(block.height, before.height);
   return blocks.filter((block, index) => index > 0 && !isOnLine(block, blocks[index - 1]));
-}
-
-/** 1381253573 u24.yang@ex: the library reads cells that stand close together as one text with blanks. */
-function partAtColumns(block: PdfTextBlock, columnStarts: ReadonlySet<number>): PdfTextBlock[] {
-  if (columnStarts.size < MIN_COLUMNS || !block.text.trim().includes(' ')) return [block];
-  const characters = charactersOf(block);
-  const isWord = (at: number) => characters[at].char !== ' ' && (characters[at - 1]?.char ?? ' ') === ' ';
-  const words = [...characters.keys()].filter(isWord);
-  const isCell = (at: number) => columnStarts.has(Math.round(characters[at].rect.x));
-  if (words.length < 2 || !words.every(isCell)) return [block];
-  // Without the blanks, which would widen the columns.
-  const ends = [...words.slice(1).map((at) => at - 1), characters.length];
-  return words.map((from, index) => partOf(block, characters, from, ends[index]));
 }
 
 export function levelsOf(blocks: readonly PdfTextBlock[], begins: ReadonlySet<PdfTextBlock>): Level[] {

@@ -73,7 +73,7 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
   ],
   // Service Fee, orderTotal and yunfei, but not coffee
   [
-    /^(?:[a-z\d]{0,24}(?:(?<!f)fee|payment|freight|refund|rebate|postage|(?<!load|white|life)balance|turnover)|(?:order|invoice|line|grand|bill)total|(?:total|actual|real|should)pay|(?:total|price)?yuan|(?:hourly|daily|monthly)rate|payable|receivable|prepaid|unpaid|budget|debt|taxes|vat|msrp|quotation|quote|valuation|(?:ad)?spend|cp[acm]|yunfei|huokuan|dingjin|weikuan|ying(?:shou|fu)|shi(?:shou|fu)|yufu|shoujia|jinjia|lirun|heji)$/,
+    /^(?:[a-z\d]{0,24}(?:(?<!f)fee|payment|freight|refund|rebate|postage|(?<!load|white|life)balance|turnover)|(?:order|invoice|line|grand|bill)total|(?:total|actual|real|should|overtime)pay|(?:total|price)?yuan|(?:hourly|daily|monthly)rate|payable|receivable|prepaid|unpaid|budget|debt|taxes|vat|msrp|quotation|quote|valuation|(?:ad|ytd)?spend|tuition|scholarship|cp[acm]|yunfei|huokuan|dingjin|weikuan|ying(?:shou|fu)|shi(?:shou|fu)|yufu|shoujia|jinjia|lirun|heji)$/,
     '金额',
   ],
   // Price_Base, but neither Price_Unit nor Cost_Center

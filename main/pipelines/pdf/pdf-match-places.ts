@@ -61,10 +61,11 @@ export function isPdfSpanWithinSameCell(
   if (findPdfPageIndexForOffset(end - 1, index) !== pageIndex) return false;
   const offset = index.pageOffsets[pageIndex] ?? 0;
   const places = new Set<string>();
-  for (const { textStart, textEnd, sourceRole, vectorTableCell: cell } of pages[pageIndex]?.textBlocks ??
-    []) {
+  for (const { textStart, textEnd, sourceRole, startsCell, vectorTableCell: cell } of pages[pageIndex]
+    ?.textBlocks ?? []) {
     if (!Number.isFinite(textStart) || !Number.isFinite(textEnd)) continue;
     if (textStart! >= end - offset || textEnd! <= start - offset) continue;
+    if (startsCell && textStart! > start - offset) return false;
     const place = cell ? `${cell.tableId}:${cell.rowIndex}:${cell.colIndex}` : 'body';
     places.add(`${sourceRole || 'body'}:${place}`);
   }

@@ -42,6 +42,8 @@ export interface PdfTextBlock extends Rect {
   fontHeight?: number;
   fontWeightHint?: string;
   vectorTableCell?: VectorTableCell;
+  /** However close it stands to the text before it. */
+  startsCell?: boolean;
   qualitySource?: 'native_text' | 'ocr' | 'mixed';
   sourceId?: string;
   sourceRole?: PdfSourceRole;

@@ -3,6 +3,7 @@
 
 import { intersectionArea } from '../geometry/box-math.ts';
 import type { Rect } from '../geometry/boxes.ts';
+import { type DrawnText, type PlacedRun, partAtCellStarts } from './cell-starts.ts';
 import { compactText } from './compact-text.ts';
 import { advancesOf } from './glyph-advances.ts';
 import type { InkHeight } from './ink-reach.ts';
@@ -28,6 +29,8 @@ export interface PdfStructureItem {
   /** How much taller the tallest character is than the first; absent when none is. */
   growth?: number;
   isVertical?: boolean;
+  /** However close it stands to the text before it. */
+  startsCell?: boolean;
   /** As far as its glyphs were looked at. */
   ink?: InkHeight;
   fontName: string;
@@ -50,12 +53,6 @@ const HIDING_SHARE = 0.9;
 const ASCENT = 0.9;
 const DESCENT = 0.1;
 
-interface PlacedRun {
-  run: TextRun;
-  start: number;
-  end: number;
-}
-
 export function assignItemRoles(input: {
   pageNumber: number;
   items: readonly PdfTextContentItem[];
@@ -69,24 +66,8 @@ export function assignItemRoles(input: {
   const items: PdfStructureItem[] = [];
   const coveredCharacters = new Map<number, number>();
   let hasUnmappedText = false;
-  let cursor = 0;
-  let firstRun = 0;
-
-  for (const source of input.items) {
-    const text = typeof source.str === 'string' ? compactText(source.str) : '';
-    if (typeof source.str !== 'string' || text === '') continue;
-
-    const start = runText.indexOf(text, cursor);
-    const end = start + text.length;
-    const drawnBy: PlacedRun[] = [];
-    if (start >= 0) {
-      cursor = end;
-      while (firstRun < placed.length && placed[firstRun].end <= start) firstRun++;
-      for (let index = firstRun; index < placed.length && placed[index].start < end; index++) {
-        drawnBy.push(placed[index]);
-      }
-    }
-
+  const texts = drawnTextsOf(input.items, runText, placed);
+  for (const { source, start, end, drawnBy, startsCell } of partAtCellStarts(texts, toViewport)) {
     if (drawnBy.length > 0 && drawnBy.every(({ run }) => run.isSwitchedOff)) continue;
 
     const transform = readTransform6(source.transform);
@@ -106,6 +87,7 @@ export function assignItemRoles(input: {
       angle: 0,
     };
     if (styles[item.fontName]?.vertical) item.isVertical = true;
+    if (startsCell) item.startsCell = true;
     const first = drawnBy[0]?.run;
     if (first && drawnBy.every(({ run }) => run.role === first.role)) {
       item.role = first.role as PdfStructureItem['role'];
@@ -130,6 +112,33 @@ export function assignItemRoles(input: {
     items.push(item);
   }
   return { items, hasUnmappedText, coveredCharacters };
+}
+
+function drawnTextsOf(
+  items: readonly PdfTextContentItem[],
+  runText: string,
+  placed: readonly PlacedRun[],
+): DrawnText<PdfTextContentItem>[] {
+  const texts: DrawnText<PdfTextContentItem>[] = [];
+  let cursor = 0;
+  let firstRun = 0;
+  for (const source of items) {
+    const { str } = source;
+    const text = typeof str === 'string' ? compactText(str) : '';
+    if (typeof str !== 'string' || text === '') continue;
+    const start = runText.indexOf(text, cursor);
+    const end = start + text.length;
+    const drawnBy: PlacedRun[] = [];
+    if (start >= 0) {
+      cursor = end;
+      while (firstRun < placed.length && placed[firstRun].end <= start) firstRun++;
+      for (let index = firstRun; index < placed.length && placed[index].start < end; index++) {
+        drawnBy.push(placed[index]);
+      }
+    }
+    texts.push({ source: { ...source, str }, start, end, drawnBy });
+  }
+  return texts;
 }
 
 /** On the page. */

@@ -18,6 +18,8 @@ export interface TextPen {
   x: number;
   y: number;
   lineStart: Point;
+  /** Taken to a place of its own since it last drew, and not just moved on. */
+  isPlaced: boolean;
 }
 
 export const NEW_PEN: Readonly<TextPen> = {
@@ -31,6 +33,7 @@ export const NEW_PEN: Readonly<TextPen> = {
   x: 0,
   y: 0,
   lineStart: [0, 0],
+  isPlaced: false,
 };
 
 interface Glyph {
@@ -49,6 +52,7 @@ const UNITS_PER_EM = 1000;
 function startLineAt(pen: TextPen, x: number, y: number): void {
   pen.lineStart = [x, y];
   [pen.x, pen.y] = pen.lineStart;
+  pen.isPlaced = true;
 }
 
 export function movePen(pen: TextPen, name: string, args: ArrayLike<unknown>): void {
@@ -115,5 +119,6 @@ export function drawGlyphs(pen: TextPen, matrix: Readonly<PdfMatrix>, glyphs: un
   }
   pen.x += passed * stepX;
   pen.y += passed * stepY;
+  pen.isPlaced = false;
   return places;
 }

@@ -47,6 +47,10 @@ export interface TextRun {
   /** In degrees. */
   angle: number;
   operator: number;
+  /** At a place of its own, and not just behind the one before. */
+  isPlaced: boolean;
+  /** Which is drawn, too. */
+  isBehindBlank: boolean;
   /** Counts the text objects of the page from 0; -1 outside of them. */
   textObject: number;
   /** The origin in percent of the page: 50,48 */
@@ -155,6 +159,7 @@ export function readPageContent(
   const placed: PlacedCharacters[] = [];
   /** Of each marked content around. */
   const switchedOff: boolean[] = [];
+  let endsInBlank = false;
 
   for (const operator of namedOperators(operatorList, ops)) {
     const { index, name, args } = operator;
@@ -227,9 +232,14 @@ export function readPageContent(
       case 'showSpacedText':
       case 'nextLineShowText':
       case 'nextLineSetSpacingShowText': {
+        const text = glyphText(args[args.length - 1]);
+        const isBehindBlank = endsInBlank || /^\s/.test(text);
+        endsInBlank = /\s$/.test(text);
         const run: TextRun = {
-          text: compactText(glyphText(args[args.length - 1])),
+          text: compactText(text),
+          isBehindBlank,
           fontId: state.fontId,
+          isPlaced: state.isPlaced,
           ...drawRun(state, args[args.length - 1]),
           operator: index,
           textObject,

@@ -64,7 +64,7 @@ export async function detectTableCellEntities(
     const table = numericTable(grid);
     const findings = new TableFindings(table, sourceKind);
     for (const rule of rules) rule(table, findings, labels);
-    return applyFinalEntityFpGate([...findings.matches]);
+    return applyFinalEntityFpGate([...findings.matches]).filter(isInTable);
   });
   const longest = scansLongCells ? Number.POSITIVE_INFINITY : LONGEST_SCANNED_CELL;
   structural.push(...scanCellFormats(cells, structural, sourceKind, longest));
@@ -94,11 +94,14 @@ export async function detectTableCellEntities(
     return listed !== undefined && isListedWord(listed.heading, listed.cell.text, match);
   };
   const ner = applyFinalEntityFpGate(read).filter(
-    (match) => !denied.has(valueKey(match.meta, match)) && !isListed(match),
+    (match) => isInTable(match) && !denied.has(valueKey(match.meta, match)) && !isListed(match),
   );
   const place = (matches: readonly PIIMatch[]) => anchorTableMatchesToBody(bodyText, matches, cells);
   return finishTableMatches(structural, ner, anchorToBodyText ? place : undefined);
 }
+
+/** And not in its headings on an earlier page. */
+const isInTable = ({ meta: { rowIndex = 0 } }: PIIMatch): boolean => rowIndex >= 0;
 
 type CellPlace = Parameters<typeof tableCellKey>[0];
 

@@ -161,8 +161,10 @@ export const cellFields = oncePer(({ rowIndexes, rows }: TableGrid): ReadonlyMap
       continue;
     }
     isBelowHeader = false;
+    // What heads a form on an earlier page heads nothing here.
+    if (rowIndexes[index] < 0) continue;
     const above = (areOfPeople && saysWhat(row)) || isAboutEach(headers, row) ? [] : headers;
-    readRow(row, headers.length > 0 ? above : inheritedHeaders(row), labels, found);
+    readRow(row, above, labels, found);
   }
   return found;
 });
@@ -194,15 +196,6 @@ export const cellsOfWords = (cells: readonly TableCell[]): { cell: TableCell; he
       field === '无' && headsWords(label.compact) ? [{ cell, heading: label.compact }] : [],
     ),
   );
-
-/** Of a table that began on an earlier page. What a form begins with there heads no columns. */
-function inheritedHeaders(row: readonly GridCell[]): GridCell[] {
-  const headers = row.flatMap(({ cell }): GridCell[] => {
-    const text = cell.inheritedColumnLabel?.split('/').at(-1);
-    return text ? [asHeading({ cell: { ...cell, text }, text, compact: withoutSpace(text) })] : [];
-  });
-  return headers.length === row.length && isHeader(headers) ? headers : [];
-}
 
 /** But 1980 below or beside 年度（元） may be a price, unless it heads the rows, or the years go on: 2021 | 2022. */
 function saysWhen({ cell, compact }: GridCell, value: GridCell, row: readonly GridCell[]): boolean {

@@ -5,7 +5,7 @@ import { isLogInOfKeeper, isNoNameOrPlace, typeInField } from '#main/entities/fi
 import type { Field } from '#main/entities/fields/field-vocabulary.ts';
 import { accountNumberIn } from '#main/entities/fields/form-fields.ts';
 import { isPlausibleShortName } from '#main/entities/people/surnames.ts';
-import { namesByColumn } from '../judged-columns.ts';
+import { fieldsByColumn } from '../judged-columns.ts';
 import { findFinancialAmounts } from '../numbers/numeric-cells.ts';
 import { isSequenceNumberCell, type NumericTable } from '../numbers/table-numbers.ts';
 import type { TableFindings } from '../table-findings.ts';
@@ -129,7 +129,7 @@ function nameBeforePhone(text: string): string | undefined {
 }
 
 function readFields(table: NumericTable, findings: TableFindings): void {
-  const fields = [...cellFields(table.grid).values(), ...namesByColumn(table)];
+  const fields = [...cellFields(table.grid).values(), ...fieldsByColumn(table)];
   // Beside passwords 账号 is no bank's, but what somebody logs in with. Only 青州农商行40102233 stays an account.
   const hasPasswords = fields.some(({ field }) => field === '密码');
   for (const { cell: value, field: named, label, isUnderHeader, isFurther } of fields) {

@@ -46,7 +46,11 @@ export function groupLine(line: PhysicalLine): GroupedLine {
   for (const token of line.tokens) {
     const run = runs.at(-1);
     const text = collapsedText(token.text);
-    if (run && (token.bbox.x - run.right <= gapLimit || DATE_HEADING.test(run.text + text))) {
+    if (
+      run &&
+      !token.startsCell &&
+      (token.bbox.x - run.right <= gapLimit || DATE_HEADING.test(run.text + text))
+    ) {
       run.tokens.push(token);
       run.text += text;
       run.right = Math.max(run.right, rightOf(token.bbox));
@@ -54,16 +58,23 @@ export function groupLine(line: PhysicalLine): GroupedLine {
       runs.push({ tokens: [token], text, right: rightOf(token.bbox) });
     }
   }
-  const groups = runs
-    .filter(({ text }) => text !== '')
-    .map((run): ColumnGroup => {
-      // Between two lines of a cell, the short text of its neighbour makes one line of all: the upper is read first.
-      const tokens = orderLayoutTokensByPhysicalLine(run.tokens);
-      const text = tokens.map((token) => collapsedText(token.text)).join('');
-      const isNumeric = NUMERIC.test(text);
-      const bbox = boundingBoxOfBoxes(tokens.map((token) => token.bbox));
-      const alignsRight = (isNumeric && !LONG_NUMBER.test(text)) || DATE.test(text);
-      return { tokens, text, bbox, isNumeric, alignsRight };
-    });
-  return { line, groups };
+  return { line, groups: runs.filter(({ text }) => text !== '').map((run) => groupOf(run.tokens)) };
+}
+
+/** A line's texts one by one, but for the pieces of a date heading. A dash alone shows no column. */
+export const piecesOf = ({ groups }: GroupedLine): Rect[] =>
+  groups.flatMap(({ tokens, text, bbox }) =>
+    DATE_HEADING.test(text)
+      ? bbox
+      : tokens.flatMap((token) => (/^[-—–]+$/.test(token.text.trim()) ? [] : token.bbox)),
+  );
+
+export function groupOf(inCell: readonly LayoutToken[]): ColumnGroup {
+  // Between two lines of a cell, the short text of its neighbour makes one line of all: the upper is read first.
+  const tokens = orderLayoutTokensByPhysicalLine(inCell);
+  const text = tokens.map((token) => collapsedText(token.text)).join('');
+  const isNumeric = NUMERIC.test(text);
+  const bbox = boundingBoxOfBoxes(tokens.map((token) => token.bbox));
+  const alignsRight = (isNumeric && !LONG_NUMBER.test(text)) || DATE.test(text);
+  return { tokens, text, bbox, isNumeric, alignsRight };
 }

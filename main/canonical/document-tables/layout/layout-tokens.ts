@@ -25,6 +25,8 @@ export interface LayoutToken {
   globalTextEnd?: number;
   /** The cell of a table with ruled lines that holds the token. */
   vectorTableCell?: VectorTableCell;
+  /** However close it stands to the token before it. */
+  startsCell?: boolean;
   /** The pieces that the text layer joined into this token, in reading order. */
   assemblyMembers?: readonly AssembledMember[];
   /** The joined token that this one was a piece of. */
@@ -93,6 +95,7 @@ export function unpackAssemblyMemberTokens(
       passed += [...text].length;
       return {
         ...shared,
+        startsCell: shared.startsCell && index === 0,
         id: `${token.id}::member-${index}`,
         ownerTokenId: token.id,
         text,

@@ -281,7 +281,9 @@ function isNoSum(table: NumericTable, cell: TableCell): boolean {
   const own = cellFields(grid).get(cell);
   const isOfGroup = own?.isUnderHeader === false && GROUP.test(own.label.compact);
   return (
-    (!isOfGroup && isWrongInField(own?.field, { type: 'contract_amount', original: cell.text })) ||
+    (!isOfGroup &&
+      isWrongInField(own?.field, { type: 'contract_amount', original: cell.text }) &&
+      !isInColumnOfSums(table, cell)) ||
     winnerColumns().has(cell.colIndex) ||
     isAnswer(ownColumnLabel(table, cell), compactCellText(cell.text))
   );

@@ -5,6 +5,7 @@ import { withoutHeadingMarks } from '#main/entities/fields/heading-marks.ts';
 import { areWinners, isPrize } from '#main/entities/fields/prizes.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { countBefore } from '#shared/count-before.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { compactCellText, type GridCell, nearestAbove, nearestLeft, type TableGrid } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {
@@ -121,6 +122,7 @@ const asLabel = (cell: GridCell): string =>
 
 /** The rows above the first one that holds data. */
 function findHeaderRows(grid: TableGrid, isAmount: (cell: GridCell) => boolean): GridCell[][] {
+  if (grid.headings.length > 0) return [...groupBy(grid.headings, ({ cell }) => cell.rowIndex).values()];
   const headers: GridCell[][] = [];
   for (const rowIndex of grid.rowIndexes.slice(0, MOST_HEADER_ROWS)) {
     const cells = grid.rows.get(rowIndex)!.filter(({ cell }) => !cell.isMergedContinuation);
@@ -166,8 +168,7 @@ export function columnLabelOf(table: NumericTable, cell: TableCell): string {
     0,
     countBefore(header, cell.rowIndex, ({ rowIndex }) => rowIndex),
   );
-  const texts = above.map(({ text }) => text);
-  return [...(cell.inheritedColumnLabel ? [cell.inheritedColumnLabel] : []), ...texts].join('/');
+  return above.map(({ text }) => text).join('/');
 }
 
 export function rowLabelOf(table: NumericTable, cell: TableCell): string {
@@ -324,10 +325,10 @@ export function tableUnitOf(table: NumericTable): string | undefined {
 
 /** Whether a table speaks of money at all. */
 export function isFinancialTable(table: NumericTable): boolean {
-  const { cells } = table.grid;
+  const { cells, headings } = table.grid;
   const amounts = cells.filter(table.isAmount).length;
   if (amounts === 0) return false;
-  const hasFinancialLabel = cells.some((cell) => financialScoreOf(asLabel(cell)) >= 2);
+  const hasFinancialLabel = [...headings, ...cells].some((cell) => financialScoreOf(asLabel(cell)) >= 2);
   const hasCurrency = cells.some(({ compact }) => hasCurrencyToken(compact));
   if (hasFinancialLabel && hasCurrency) return true;
   if (amounts === 1) return false;

@@ -276,7 +276,7 @@ function addNamesSplitByPages(tables: readonly LabelledTable[], found: EvidenceL
   const lastOfPage = new Map(sorted.map((table) => [firstCell(table).pageNumber, table]));
   for (const table of sorted) {
     const above = lastOfPage.get(firstCell(table).pageNumber - 1);
-    const firstRow = table.grid.rows.get(table.grid.rowIndexes[0])!;
+    const firstRow = table.grid.rows.get(table.grid.rowIndexes.find((index) => index >= 0)!)!;
     if (!above || firstRow.some(({ cell, compact }) => cell.colIndex === 0 && compact)) continue;
     const lastRow = above.grid.rows.get(above.grid.rowIndexes.at(-1)!)!;
     for (const lower of firstRow) {

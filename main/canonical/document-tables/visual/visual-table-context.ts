@@ -1,6 +1,5 @@
 // What the text around a rebuilt table, the table before it and its own headers say about its cells.
 
-import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { words } from '#main/entities/word-matching.ts';
 import { countBefore } from '#shared/count-before.ts';
@@ -8,12 +7,10 @@ import { bottomOf, byTopThenLeft } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import type { LayoutToken } from '../layout/layout-tokens.ts';
-import { isShareValue, isYearOrDate } from '../numbers/amount-values.ts';
 import { nearestLeft, type TableGrid, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
+import { headingsAbove, type TablePart } from './continued-tables.ts';
 import type { VisualTableCell, VisualTableRegion } from './visual-table-records.ts';
-
-type ColumnLabels = ReadonlyMap<number, string>;
 
 const UNIT_CAPTION = /(?:单位|币种) *[:：]/; // 单位：元
 const CAPTION =
@@ -22,14 +19,6 @@ const CAPTION =
 const TELLING_CAPTION =
   /财务报表|财务附注|资产负债表|利润表|现金流量表|所有者权益变动表|合并报表|财务报表附注|财务指标|财务数据|金额|余额/;
 
-const HEADER =
-  /项目|科目|指标|类别|名称|附注|行次|期末|期初|年末|本期|上期|本年|上年|年度|金额|余额|比例|数量|代码|面积|专利号|登记号|[%％]|20\d\d/;
-const FIRST_ROW_HEADER = /项目|科目|指标|类别|名称|期末|期初|年度|金额|余额|比例|数量|代码|20\d\d/;
-const BARE_NUMBER = /^[-(（]?\d[\d,，.]*[)）]?$/;
-
-const HEADER_ROWS = 3;
-const MIN_HEADER_LABELS = 2;
-const SAME_COLUMN = 42;
 const NEARBY_DISTANCE = 150;
 const NEARBY_TEXTS = 3;
 
@@ -40,7 +29,7 @@ export interface PageBefore {
   pageNumber: number;
   caption?: LayoutToken;
   /** Its tables from top to bottom. */
-  labels: ReadonlyMap<VisualTableRegion, ColumnLabels>;
+  tables: readonly TablePart[];
 }
 
 /** The cells of a page, each with what stands before its table and the header that it has from an earlier page. */
@@ -51,32 +40,43 @@ export function annotateVisualTableContext(
   before?: PageBefore,
 ): { cells: VisualTableCell[]; left: PageBefore } {
   const above = before?.pageNumber === pageNumber - 1 ? before : undefined;
-  const { inherited, labels } = inheritHeaders(regions, above);
+  const tables = regions
+    .toSorted((a, b) => a.bbox.y - b.bbox.y)
+    .map((region): TablePart => ({ region, headings: headingsAbove(region, above?.tables ?? []) }));
   // 收费金额（单位：万元） in a cell speaks for its own table alone.
   const inCells = new Set(regions.flatMap(({ cells }) => cells.flatMap(({ tokenIds }) => tokenIds)));
   const page = tokens.filter(({ id }) => !inCells.has(id)).sort(byTopThenLeft);
   const captions = page.filter(isTellingCaption);
+  const headingsOf = new Map(tables.map(({ region, headings }) => [region, headings]));
   const cells = regions.flatMap((region) => {
     const { bbox } = region;
+    const headings = headingsOf.get(region)!;
     const caption = captions.findLast((token) => token.bbox.y < bbox.y) ?? above?.caption;
-    const labels = inherited.get(region);
+    const labels = labelsOf(headings);
     const context = [
       caption ? normalizedTextOf(caption) : '',
       textsAbove(page, bbox.y).join(' '),
-      [...(labels?.values() ?? [])].join('/'),
+      [...labels.values()].join('/'),
     ]
       .filter(Boolean)
       .join(' ');
     return region.cells.map((cell): VisualTableCell => {
-      const label = labels?.get(cell.colIndex);
+      const label = labels.get(cell.colIndex);
       return {
         ...cell,
         ...(context && { tableContextBefore: context }),
         ...(label && { inheritedColumnLabel: label }),
+        ...(headings.length > 0 && { headingsAbove: headings }),
       };
     });
   });
-  return { cells, left: { pageNumber, caption: captions.at(-1), labels } };
+  return { cells, left: { pageNumber, caption: captions.at(-1), tables } };
+}
+
+/** The texts above each column. */
+function labelsOf(headings: readonly VisualTableCell[]): ReadonlyMap<number, string> {
+  const columns = groupBy(headings, ({ colIndex }) => colIndex);
+  return new Map([...columns].map(([colIndex, cells]) => [colIndex, cells.map(normalizedTextOf).join('/')]));
 }
 
 function isTellingCaption(token: LayoutToken): boolean {
@@ -96,108 +96,34 @@ function textsAbove(page: readonly LayoutToken[], top: number): string[] {
   return texts;
 }
 
-/** The headers of tables that go on without one on the next page, over any number of pages. */
-function inheritHeaders(regions: readonly VisualTableRegion[], before: PageBefore | undefined) {
-  const inherited = new Map<VisualTableRegion, ColumnLabels>();
-  const labels = new Map<VisualTableRegion, ColumnLabels>();
-  const above = [...(before?.labels ?? [])].reverse();
-  for (const region of [...regions].sort((a, b) => a.bbox.y - b.bbox.y)) {
-    const header =
-      startsWithoutHeader(region) &&
-      above.find(
-        ([other, known]) =>
-          haveSameColumns(other, region) &&
-          known.size >= MIN_HEADER_LABELS &&
-          // Words may be a header that the rules don't know.
-          (holdsFigures(firstFullRow(region)) || isMadeOfLabels([...known.values()])),
-      )?.[1];
-    if (header) inherited.set(region, header);
-    labels.set(region, header || headerLabels(region));
-  }
-  return { inherited, labels };
-}
-
-function haveSameColumns(first: VisualTableRegion, second: VisualTableRegion): boolean {
-  return (
-    first.source === second.source &&
-    first.colCount === second.colCount &&
-    first.columnAnchors.length === second.columnAnchors.length &&
-    first.columnAnchors.every(
-      (anchor, index) => Math.abs(anchor - second.columnAnchors[index]) <= SAME_COLUMN,
-    )
-  );
-}
-
-function firstRows({ cells }: VisualTableRegion, count: number): VisualTableCell[][] {
-  const rows = groupBy(cells, ({ rowIndex }) => rowIndex);
-  return [...rows.keys()]
-    .sort((a, b) => a - b)
-    .slice(0, count)
-    .map((rowIndex) => rows.get(rowIndex)!);
-}
-
-function headerLabels(region: VisualTableRegion): ColumnLabels {
-  const labels = new Map<number, string>();
-  for (const row of firstRows(region, HEADER_ROWS)) {
-    const texts = row.map(normalizedTextOf);
-    if (holdsFigures(texts)) continue;
-    if (!texts.some((text) => HEADER.test(text) && !isShareValue(text)) && !isMadeOfLabels(texts)) continue;
-    for (const cell of row) {
-      const upper = labels.get(cell.colIndex);
-      labels.set(cell.colIndex, upper ? `${upper}/${normalizedTextOf(cell)}` : normalizedTextOf(cell));
-    }
-  }
-  return labels;
-}
-
-/** Above it may stand what the page before has left over of a cell. */
-const firstFullRow = (region: VisualTableRegion): string[] =>
-  firstRows(region, HEADER_ROWS)
-    .find((row) => row.length >= 2)
-    ?.map(normalizedTextOf) ?? [];
-
-function startsWithoutHeader(region: VisualTableRegion): boolean {
-  const texts = firstFullRow(region);
-  // 2025-03-02 may head a column, but not beside sums; nor does an account with 2021 in it.
-  const heads = holdsFigures(texts) ? texts.filter((text) => !/\d/.test(text)) : texts;
-  return texts.length > 0 && !heads.some((text) => FIRST_ROW_HEADER.test(text)) && !isMadeOfLabels(texts);
-}
-
-const holdsFigures = (texts: readonly string[]): boolean =>
-  texts.some((text) => BARE_NUMBER.test(withoutSpace(text)) && !isYearOrDate(text));
-
-function isMadeOfLabels(texts: readonly string[]): boolean {
-  return 2 * texts.filter((text) => !/\d/.test(text) && fieldOfLabel(text)).length > texts.length;
-}
-
 /** A table together with what is asked of it for every one of its cells. */
 export interface LabelledTable {
   grid: TableGrid;
   /** The texts of all cells, without white space. */
   text: string;
-  /** For each of the first two rows, the text above each column. */
-  headers: readonly ReadonlyMap<number, string>[];
+  /** The text above each column in the headings on an earlier page, and in the first two rows. */
+  headers: readonly { rowIndex: number; texts: ReadonlyMap<number, string> }[];
 }
 
 export function labelledTables(cells: readonly TableCell[]): LabelledTable[] {
   return tableGrids(cells).map((grid) => ({
     grid,
     text: grid.cells.map(({ compact }) => compact).join(''),
-    headers: [0, 1].map((rowIndex) => {
-      const row = new Map<number, string>();
+    headers: [...grid.rowIndexes.filter((index) => index < 0), 0, 1].map((rowIndex) => {
+      const texts = new Map<number, string>();
       for (const { cell, compact } of grid.rows.get(rowIndex) ?? []) {
         for (let column = cell.colIndex; column < cell.colIndex + cell.colSpan; column++)
-          row.set(column, compact);
+          texts.set(column, compact);
       }
-      return row;
+      return { rowIndex, texts };
     }),
   }));
 }
 
 /** The labels above a cell, from the outermost on, joined with "/". */
 export function headerPathOf({ headers }: LabelledTable, cell: TableCell): string {
-  const above = headers.slice(0, cell.rowIndex).map((row) => row.get(cell.colIndex));
-  return [cell.inheritedColumnLabel, ...above].filter(Boolean).join('/');
+  const above = headers.filter(({ rowIndex }) => rowIndex < cell.rowIndex);
+  return above.flatMap(({ texts }) => texts.get(cell.colIndex) || []).join('/');
 }
 
 export function nearestRowLabel({ grid }: LabelledTable, cell: TableCell): string | undefined {

@@ -146,6 +146,28 @@ it('finds on each page what the others say about it', async () => {
   await expect(tables.finish(joined.fullText, cancelled)).rejects.toThrow('cancelled');
 });
 
+it('reads a list that goes on over the pages under its headings, down to a last row alone', async () => {
+  const pages = [
+    [
+      ['借款人', '王小明', '合同号', 'XD2031'],
+      ['还款日', '应还本金', '应还利息', '经手人'],
+    ],
+    [
+      ['2031-01-13', '15,000', '840', '李丽'],
+      ['2031-02-13', '15,000', '770', '李丽'],
+    ],
+    [['2031-03-13', '15,000', '700', '李丽']],
+  ];
+  const { matches } = await detect(
+    pages.flatMap((rows, index) => tableTokens(COLUMNS, rows, { pageNumber: index + 1 })),
+  );
+  const sums = matches.filter(({ type }) => type === 'contract_amount');
+  expect(sums.map(({ pageNumber, original }) => `${pageNumber} ${original}`)).toEqual([
+    ...['2 15,000', '2 840', '2 15,000', '2 770'],
+    ...['3 15,000', '3 700'],
+  ]);
+});
+
 it('searches the wanted pages only, with what the others say about them', async () => {
   const header = ['股东名称', '出资金额', '比例'];
   const rows = (name: string) => [

@@ -3,6 +3,7 @@
 import { turnTaker } from '#main/base/long-work.ts';
 import type { NameSearch } from '#main/engine/name-search.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
+import { bottomOf } from '#shared/geometry/box-math.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { detectTableCellEntities } from '../cells/cell-entities.ts';
 import { detectRelationDiagramEntities, type VisualSourceLabel } from '../diagrams/equity-diagrams.ts';
@@ -10,6 +11,7 @@ import { outranks } from '../evidence-precedence.ts';
 import { compactLayoutText } from '../layout/layout-text.ts';
 import { type LayoutToken, unpackAssemblyMemberTokens } from '../layout/layout-tokens.ts';
 import { tableCellKey } from '../word/docx-tables.ts';
+import { isPartOfTable } from './continued-tables.ts';
 import { collectVisualTableEvidence } from './table-evidence.ts';
 import {
   excludeDenied,
@@ -62,6 +64,9 @@ interface SearchedPage {
   found: readonly PIIMatch[];
 }
 
+/** 第 1 页 */
+const MOST_IN_FOOTER = 2;
+
 /** Searches the tables of a document page by page. What only the whole document says about them comes at the end. */
 export class VisualTableSearch {
   readonly #sourceLabel: VisualSourceLabel;
@@ -82,10 +87,16 @@ export class VisualTableSearch {
   }
 
   #read(pageNumber: number, tokens: readonly LayoutToken[]) {
-    const regions = reconstructVisualTables(tokens, { firstTableId: this.#tableCount });
+    const left = this.#before?.pageNumber === pageNumber - 1 ? this.#before.tables : [];
+    const isLast = ({ bbox }: VisualTableRegion) =>
+      tokens.filter((token) => token.bbox.y >= bottomOf(bbox)).length <= MOST_IN_FOOTER;
+    const regions = reconstructVisualTables(tokens, {
+      firstTableId: this.#tableCount,
+      isPart: (row) => isPartOfTable(row, left, isLast(row)),
+    });
     this.#tableCount += regions.length;
-    const { cells, left } = annotateVisualTableContext(pageNumber, regions, tokens, this.#before);
-    this.#before = left;
+    const { cells, left: before } = annotateVisualTableContext(pageNumber, regions, tokens, this.#before);
+    this.#before = before;
     const page: SearchedPage = { pageNumber, tokens, cells, found: [] };
     this.#pages.push(page);
     return { page, regions };

@@ -313,6 +313,38 @@ it('reads the tokens of a ruled table with too few texts like any others', () =>
   expect(tables[0].cells).toHaveLength(5);
 });
 
+it('takes the headings above the first drawn line into the table', () => {
+  const tables = reconstructVisualTables([
+    layoutToken('通讯录', 120, 70),
+    ...['姓名', '电话'].map((text, column) => layoutToken(text, 45 + 100 * column, 88)),
+    ...ruledTokens(['王小明', '86712345', '李丽', '86712346'], 0, 100),
+  ]);
+  expect(tables.map(rowsOf)).toEqual([
+    [
+      ['姓名', '电话'],
+      ['王小明', '86712345'],
+      ['李丽', '86712346'],
+    ],
+  ]);
+});
+
+it('puts a heading on the left and the sums on the right into one column, however close the next one begins', () => {
+  const rows = [
+    ['房号', '月租', '押金', '电话'],
+    ['101', '3,400.00', '5,100.00', '86712345'],
+    ['102', '900.00', '4,800.00', '86712346'],
+    ['103', '1,800.00', '300.00', '86712347'],
+  ];
+  const tokens = rows.flatMap((row, line) =>
+    row.map((text, column) => {
+      const isSum = text.includes('.');
+      const x = 50 + 100 * column + (isSum ? 98 - 5 * text.length : 0);
+      return layoutToken(text, x, 100 + 15 * line);
+    }),
+  );
+  expect(tablesIn(tokens)).toEqual([rows]);
+});
+
 it('takes joined tokens apart, but only when nothing of their text is lost', () => {
   const members = [
     { text: '甲公司', x: 50, y: 100, width: 30, height: 10 },

@@ -4,8 +4,10 @@ import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { bottomOf, boundingBoxOfBoxes, rightOf } from '#shared/geometry/box-math.ts';
 import { beginsWithValueOf, splitIntoPageColumns } from '#shared/geometry/text-columns.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { median } from '#shared/numbers.ts';
 import { findColumnAnchors, nearestColumn } from '../layout/column-anchors.ts';
 import { type ColumnGroup, type GroupedLine, groupLine } from '../layout/column-groups.ts';
+import { findGutters, placeInColumns } from '../layout/column-gutters.ts';
 import {
   joinedText,
   type LayoutToken,
@@ -16,6 +18,7 @@ import {
 import { readRuledTables } from '../layout/ruled-tables.ts';
 import { RunningMedian } from '../layout/running-median.ts';
 import { findTableBlocks, isNumberedList, isSignatureOrArticleBlock } from '../layout/table-blocks.ts';
+import { withHeadingLines } from './heading-lines.ts';
 import type { VisualTableRegion } from './visual-table-records.ts';
 
 export interface VisualTableOptions {
@@ -25,11 +28,15 @@ export interface VisualTableOptions {
   minRegionConfidence?: number;
   /** The tables are numbered from here on, ruled ones first. */
   firstTableId?: number;
+  /** Whether a row that stands alone belongs to a table on the page before or the next one. */
+  isPart?: (row: VisualTableRegion) => boolean;
 }
 
 /** A piece of a line with the index of its column. */
 interface PlacedGroup extends ColumnGroup {
   column: number;
+  /** The number of columns over which it runs. */
+  span: number;
 }
 
 interface PlacedLine extends GroupedLine {
@@ -38,18 +45,39 @@ interface PlacedLine extends GroupedLine {
 
 export function reconstructVisualTables(
   tokens: readonly LayoutToken[],
-  { minRows = 2, minColumns = 2, minRegionConfidence = 0.58, firstTableId = 0 }: VisualTableOptions = {},
+  {
+    minRows = 2,
+    minColumns = 2,
+    minRegionConfidence = 0.58,
+    firstTableId = 0,
+    isPart = () => false,
+  }: VisualTableOptions = {},
 ): VisualTableRegion[] {
   const usable = unpackAssemblyMemberTokens(tokens).filter(
     ({ text, bbox }) => normalizeForMatch(text).trim() !== '' && bbox.width > 0 && bbox.height > 0,
   );
-  const { regions, others } = readRuledTables(usable, firstTableId);
-  const limits = { minRows: Math.max(2, minRows), minColumns: Math.max(2, minColumns), minRegionConfidence };
+  const ruled = readRuledTables(usable, firstTableId);
+  const regions: VisualTableRegion[] = [];
+  let others: readonly LayoutToken[] = ruled.others;
+  for (const table of ruled.regions) {
+    const headed = withHeadingLines(table, others);
+    regions.push(headed.region);
+    others = headed.others;
+  }
+  const limits = {
+    minRows: Math.max(2, minRows),
+    minColumns: Math.max(2, minColumns),
+    minRegionConfidence,
+    isPart,
+  };
   for (const page of groupBy(others, ({ source, pageNumber }) => `${source}:${pageNumber}`).values()) {
     for (const column of columnsOfPage(page)) {
       for (const block of findTableBlocks(physicalLinesOf(column).map(groupLine), limits.minColumns)) {
-        const region = regionOfBlock(block, firstTableId + regions.length, limits);
-        if (region) regions.push(region);
+        if (isSignatureOrArticleBlock(block, limits.minColumns) || isNumberedList(block)) continue;
+        for (const table of placedIn(block, limits.minRows)) {
+          const region = regionOfBlock(table, firstTableId + regions.length, limits);
+          if (region) regions.push(region);
+        }
       }
     }
   }
@@ -62,26 +90,70 @@ function columnsOfPage(page: readonly LayoutToken[]): LayoutToken[][] {
   return splitIntoPageColumns(pieces).map((column) => column.map(({ token }) => token));
 }
 
-function regionOfBlock(
-  block: readonly GroupedLine[],
-  tableId: number,
-  { minRows, minColumns, minRegionConfidence }: Required<Omit<VisualTableOptions, 'firstTableId'>>,
-): VisualTableRegion | undefined {
-  if (block.length < minRows || isSignatureOrArticleBlock(block, minColumns) || isNumberedList(block)) {
-    return undefined;
-  }
+interface PlacedBlock {
+  lines: readonly PlacedLine[];
+  /** Where the columns stand. */
+  columnAnchors: number[];
+}
+
+/** In a scan, and where texts run over the gutters, the edges that most of them share show the columns. */
+function placedIn(block: readonly GroupedLine[], minRows: number): PlacedBlock[] {
+  const tables = block[0].line.tokens[0].source === 'pdf-native' ? findGutters(block) : undefined;
+  if (tables)
+    return tables.map(({ lines, columns }) => ({
+      lines: lines.map((own) => ({ line: own.line, groups: placeInColumns(own, columns) })),
+      columnAnchors: columns.map(({ left }) => left),
+    }));
   const columnAnchors = findColumnAnchors(block, minRows);
-  if (columnAnchors.length < minColumns) return undefined;
   const lines = block.map(({ line, groups }): PlacedLine => {
-    const placed = groups.map((group) => ({ ...group, column: nearestColumn(group, columnAnchors) }));
+    const placed = groups.map((group) => ({
+      ...group,
+      column: nearestColumn(group, columnAnchors),
+      span: 1,
+    }));
     return { line, groups: placed };
   });
+  placeHeadings(lines, columnAnchors.length);
+  return [{ lines, columnAnchors }];
+}
+
+/** 支出金额 begins where the numbers below 收入金额 end, and is nearer to them than to its own. */
+function placeHeadings(lines: readonly PlacedLine[], columnCount: number): void {
+  const hasNumbers = groupBy(lines, ({ groups }) => groups.some(({ isNumeric }) => isNumeric));
+  const values = (hasNumbers.get(true) ?? []).flatMap(({ groups }) => groups);
+  const columns = groupBy(values, ({ column }) => column);
+  const ends = new Map(
+    [...columns].map(([column, own]) => [column, median(own.map(({ bbox }) => rightOf(bbox)))]),
+  );
+  for (const { groups } of hasNumbers.get(false) ?? []) {
+    let free = columnCount - 1;
+    for (const [index, group] of [...groups.entries()].reverse()) {
+      const isNext = group.column === groups[index - 1]?.column || group.bbox.x >= ends.get(group.column)!;
+      if (isNext && group.column < free) group.column++;
+      free = group.column - 1;
+    }
+  }
+}
+
+/** √适用□不适用 is drawn in pieces, and no row of the table above it. */
+function withoutLinesAround(lines: readonly PlacedLine[]): readonly PlacedLine[] {
+  const isRow = (line: PlacedLine) => columnsOf(line).size > 1;
+  return lines.slice(Math.max(0, lines.findIndex(isRow)), lines.findLastIndex(isRow) + 1);
+}
+
+function regionOfBlock(
+  { lines: all, columnAnchors }: PlacedBlock,
+  tableId: number,
+  { minRows, minColumns, minRegionConfidence, isPart }: Required<Omit<VisualTableOptions, 'firstTableId'>>,
+): VisualTableRegion | undefined {
+  const lines = withoutLinesAround(all);
+  if (lines.length === 0 || columnAnchors.length < minColumns) return undefined;
   const confidence = regionConfidence(lines, columnAnchors.length);
   if (confidence < minRegionConfidence) return undefined;
 
   const rows = logicalRows(lines, columnAnchors.length, minColumns);
-  const { source, pageNumber } = block[0].line.tokens[0];
-  return {
+  const { source, pageNumber } = lines[0].line.tokens[0];
+  const region: VisualTableRegion = {
     tableId,
     source,
     pageNumber,
@@ -102,7 +174,7 @@ function regionOfBlock(
           rowIndex,
           colIndex,
           rowSpan: 1,
-          colSpan: 1,
+          colSpan: Math.max(...groups.map(({ span }) => span)),
           text: joinedText(ordered),
           bbox: boundingBoxOfBoxes(ordered.map(({ bbox }) => bbox)),
           tokenIds: ordered.map(({ id }) => id),
@@ -115,6 +187,7 @@ function regionOfBlock(
     columnAnchors,
     confidence,
   };
+  return lines.length >= minRows || isPart(region) ? region : undefined;
 }
 
 /** What speaks for a table: lines in several columns, columns in use, figures and a certain length. */

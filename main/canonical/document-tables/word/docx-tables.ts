@@ -42,6 +42,8 @@ export interface TableCell {
   mergeOwnerRowIndex?: number;
   /** The column's label in the same table on the page before. */
   inheritedColumnLabel?: string;
+  /** The headings of its table, where they stand in an earlier part of it. Their rows count up to -1. */
+  headingsAbove?: readonly TableCell[];
 }
 
 /** Names a cell throughout table detection. Matches carry the coordinates of their cell in `meta`. */
@@ -71,7 +73,12 @@ export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): T
     headers.set(table, header);
     if (header === first) return cells;
     const labels = new Map(header.map(({ colIndex, text }) => [colIndex, text]));
-    return cells.map((cell) => ({ ...cell, inheritedColumnLabel: labels.get(cell.colIndex) }));
+    const headingsAbove = header.map((cell) => ({ ...cell, tableId, rowIndex: -1 }));
+    return cells.map((cell) => ({
+      ...cell,
+      inheritedColumnLabel: labels.get(cell.colIndex),
+      headingsAbove,
+    }));
   });
 }
 

@@ -80,6 +80,7 @@ function layoutTokensOf({ pageNumber, textBlocks }: PdfSourcePage, offset: numbe
           globalTextEnd: offset + (textEnd ?? textStart + text.length),
         }),
         ...(vectorTableCell && { vectorTableCell }),
+        ...(block.startsCell && { startsCell: true }),
         ...(assembledMembers?.length ? { assemblyMembers: assembledMembers } : {}),
       },
     ];
