@@ -151,9 +151,12 @@ export function columnOf(table: NumericTable, { rowIndex, colIndex }: TableCell)
 /** A column without headings may belong to a form, where the label beside a number says what it is. */
 export function isInColumnOfSums(table: NumericTable, cell: TableCell): boolean {
   const column = columnOf(table, cell);
-  const isLikely = column?.field === '金额' || (column?.field === '无' && !column.isSure);
-  if (!isLikely || !(column!.isSure || WRITTEN_AS_SUM.test(cell.text))) return false;
-  return column!.heading !== undefined || !cellFields(table.grid).has(cell);
+  if (!column) return false;
+  const { field, isSure, heading } = column;
+  // The last rows of a table, which stand alone on a page, may not show what their column holds.
+  const mayBeSum = !isSure && (field === '金额' || field === '无') && WRITTEN_AS_SUM.test(cell.text);
+  if (!mayBeSum && !(isSure && field === '金额')) return false;
+  return heading !== undefined || !cellFields(table.grid).has(cell);
 }
 
 /** Of the cells under headings that no list knows: 王建国 and 李娜 under 前端 */
