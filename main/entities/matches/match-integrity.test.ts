@@ -108,11 +108,6 @@ describe('of findings at the same place', () => {
       ['other', 'other'],
     ],
     [
-      'what the task was told to mask stays within a name',
-      [found('name_cn', '王恒川'), found('other', '恒川', { at: 1, meta: { forceDetected: true } })],
-      ['name_cn', 'other'],
-    ],
-    [
       'a name in a longer text that the user wants masked stays',
       [
         found('name_cn', '王建国', { at: 2 }),

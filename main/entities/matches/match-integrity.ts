@@ -114,8 +114,7 @@ function loserOf(added: Entry, kept: Entry): Entry | undefined {
   if (added.match.type === kept.match.type && isUnrelated) return undefined;
   const [winner, loser] = compareMatchStrength(added.match, kept.match) > 0 ? [added, kept] : [kept, added];
   if (isSameText) return loser;
-  const isCovered = contains(winner.span!, loser.span!) && !isForcedFinding(loser.match);
-  return isCovered && !isWantedByUser(winner.match) ? loser : undefined;
+  return contains(winner.span!, loser.span!) && !isWantedByUser(winner.match) ? loser : undefined;
 }
 
 /** Keeps the kept spans in stretches of the text, so that only neighbours are compared. */
@@ -158,7 +157,7 @@ function suppressOverlaps(matches: readonly PIIMatch[]): { kept: Entry[]; suppre
       const loser = loserOf(entry, other);
       if (!loser) continue;
       // It stays masked where the user doesn't look for the type of the stronger one.
-      if (isForcedFinding(loser.match)) {
+      if (isForcedFinding(loser.match) && entry.text === other.text) {
         const winner = loser === entry ? other : entry;
         winner.match = { ...winner.match, meta: { ...winner.match.meta, alsoType: loser.match.type } };
       }
