@@ -11,7 +11,7 @@ import { prepareImageForOcr } from '#main/ocr/runner/image-preparation.ts';
 import { boundsOfPoints } from '#shared/geometry/box-math.ts';
 import { drawTextPicture } from '#tests/helpers/documents/text-pictures.ts';
 import { OnnxOcrEngine } from './lib/onnx/engine.ts';
-import { withListMarks, withPlainNumbers } from './lib/onnx/line-decoding.ts';
+import { withPlainNumbers } from './lib/onnx/line-decoding.ts';
 import { insertDroppedSpaces } from './lib/onnx/line-geometry.ts';
 
 const MODELS = findOcrModelFolder()!;
@@ -119,18 +119,6 @@ test('lines that sag on a creased sheet are read, and their characters found', a
   const box = boundsOfPoints(texts[1].charBoxes![15].bbox);
   expect(Math.abs(box.x + box.width / 2 - x - width / 2)).toBeLessThan(8);
   expect(Math.abs(box.y + box.height / 2 - y - height / 2 - sagAt(x))).toBeLessThan(8);
-});
-
-test.each([
-  ['水费丶电费，共两项', '水费、电费，共两项'],
-  ['清风丶明月', '清风丶明月'],
-])('a mark in a sentence is told from the stroke in a nickname: %s', (read, text) => {
-  const spans = [...read].map((char, at) => ({ char, first: at, last: at }));
-  expect(
-    withListMarks(spans)
-      .map(({ char }) => char)
-      .join(''),
-  ).toBe(text);
 });
 
 test('boxes painted over lines leave no trace of their strokes', async () => {

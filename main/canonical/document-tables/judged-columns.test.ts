@@ -50,3 +50,15 @@ test('firms are told by their column where its heading says nothing', () => {
     ['青禾科技', '云舟贸易', '海桐物业服务', '屹桦建筑'].map((name) => `机构名称 ${name}有限公司`),
   );
 });
+
+test('a firm behind its label heads no column', () => {
+  const form = [
+    ['名次', '第一名'],
+    ['单位名称', '柳州青禾园林建设集团有限公司'],
+    ['资质等级', '/'],
+    ['评标得分', '93.92分'],
+    ['项目负责人及资格', '周晓芸/园林工程师'],
+    ['工期', '120日历天'],
+  ];
+  expect(tablesOf(form).flatMap((table) => fieldsByColumn(table))).toEqual([]);
+});

@@ -59,7 +59,9 @@ test('the stroke of a character that fills a low row is no border', () => {
     return isIn && ((y - 10) % row === 0 || edges.includes(x) || isStroke) ? 0 : 255;
   });
   const characters = [40, 60, 80].map((x) => ({ x, y: 12 + 2 * row, width: 20, height: 16 }));
-  const cellOf = pictureCellFinder(greys, { width, height }, 1, [], characters);
+  // Read in one line with those before the border, a character gets a box that begins there.
+  const overBorder = [0, 1, 3, 4].map((at) => ({ x: 144, y: 12 + at * row, width: 24, height: 16 }));
+  const cellOf = pictureCellFinder(greys, { width, height }, 1, [], [...characters, ...overBorder]);
   const columns = [...characters, { ...characters[0], x: 200 }].map((box) => cellOf(box)?.colIndex);
   expect(columns).toEqual([0, 0, 0, 1]);
 });

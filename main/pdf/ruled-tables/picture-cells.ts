@@ -56,7 +56,9 @@ function withoutStrokes(level: readonly Line[], texts: readonly Rect[], scale: n
 }
 
 /** Of a character's width: between them it has strokes, and a border stands beside it. */
-const [FROM, TO] = [0.12, 0.88];
+const [FROM, TO] = [0.15, 0.85];
+/** Of a character's height. The box of a wider one holds the border beside it, too. */
+const WIDEST = 1.25;
 /** Of a line's length: a border may touch a character, or run through one that was placed badly. */
 const LEAST_OF_STROKES = 0.5;
 
@@ -71,7 +73,8 @@ function withoutUprightStrokes(upright: readonly Line[], characters: readonly Re
     const crossed = near.filter((character) => {
       const y = centreYOf(character);
       const share = (xAt(y) - character.x) / character.width;
-      return start < y && y < end && FROM < share && share < TO;
+      const isWide = character.width > WIDEST * character.height;
+      return !isWide && start < y && y < end && FROM < share && share < TO;
     });
     return crossed.reduce((sum, { height }) => sum + height, 0) < LEAST_OF_STROKES * (end - start);
   });

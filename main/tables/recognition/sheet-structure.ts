@@ -193,6 +193,12 @@ function holdsValues(cells: readonly SheetCell[], sampleBelow: () => readonly Sh
   );
 }
 
+/** 单位名称 | 海州建设有限公司 in a form, whose labels below are no firms. */
+function isLabelledFirm(cells: readonly SheetCell[]): boolean {
+  const [label, value] = cells;
+  return cells.length === 2 && isRegisteredName(value.text) && namesUnder(label.text).firms;
+}
+
 /** 微信 | lanfeng88 | 电话 | 86712345 in a form: above or below its labels stand others, where a list has its values. */
 function isOfForm(cells: readonly SheetCell[], around: readonly (readonly SheetCell[])[]): boolean {
   // 海州建设有限公司 ends as a heading may, and 官网价3999 has its value.
@@ -516,7 +522,9 @@ function regionsIn(
       (isOfForm(cells, [rows.get(row - 1) ?? [], rows.get(row + 1) ?? []]) ||
         isRowOfForm(cells, rows.get(row + 1)));
     if (isFilledIn) rowsOfForm++;
-    if (!isHeader || isFilledIn || repeatsName(cells) || holdsValues(cells, () => sampleUnder(row))) {
+    const isValue = () =>
+      repeatsName(cells) || isLabelledFirm(cells) || holdsValues(cells, () => sampleUnder(row));
+    if (!isHeader || isFilledIn || isValue()) {
       hasData ||= headerRows.size > 0 && !headerRows.has(row);
       continue;
     }

@@ -57,14 +57,6 @@ export function withPlainNumbers(spans: readonly Span[]): Span[] {
   return spans.map((span, at) => (span.char === 'θ' ? { ...span, char: mended[at] } : span));
 }
 
-const SENTENCE_MARK = /[，。；、]/;
-
-/** 丶 stands in nicknames, as in 清风丶明月. In a sentence it is the mark 、 */
-export function withListMarks(spans: readonly Span[]): Span[] {
-  const isSentence = spans.some(({ char }) => SENTENCE_MARK.test(char));
-  return spans.map((span) => (isSentence && span.char === '丶' ? { ...span, char: '、' } : span));
-}
-
 /** Of several readings of a line the best has the highest. Read the wrong way, it gives few characters or unsure ones. */
 export function worthOf(confidence: number, length: number): number {
   return confidence ** 3 * Math.sqrt(length);

@@ -2,7 +2,7 @@
 import type { OcrLine } from '#main/ocr/ocr-result.ts';
 import type { Point } from '#shared/geometry/boxes.ts';
 import { insertDroppedGaps } from './dropped-gaps.ts';
-import { type DecodedLine, decodeLine, withListMarks, withPlainNumbers, worthOf } from './line-decoding.ts';
+import { type DecodedLine, decodeLine, withPlainNumbers, worthOf } from './line-decoding.ts';
 import { characterBoxes, type InkRun, inkProfile, inkRunsOf, insertDroppedSpaces } from './line-geometry.ts';
 import type { OcrModels } from './models.ts';
 import {
@@ -72,11 +72,7 @@ export async function readLine(
   const best = await withoutStamp(models, tile, readings.reduce(better));
   const { spans: read, confidence, quad, image, frameWidth } = best;
   const ink = { profile: inkProfile(image), height: image.height, frameWidth };
-  const spans = insertDroppedGaps(
-    insertDroppedSpaces(withPlainNumbers(withListMarks(read)), ink),
-    image,
-    frameWidth,
-  );
+  const spans = insertDroppedGaps(insertDroppedSpaces(withPlainNumbers(read), ink), image, frameWidth);
   const text = spans.map(({ char }) => char).join('');
   if (!text.trim()) return undefined;
   return {
