@@ -65,3 +65,22 @@ test('the stroke of a character that fills a low row is no border', () => {
   const columns = [...characters, { ...characters[0], x: 200 }].map((box) => cellOf(box)?.colIndex);
   expect(columns).toEqual([0, 0, 0, 1]);
 });
+
+test('a border stays where the texts beside it were read across it, row after row', () => {
+  const [width, height, row] = [320, 240, 20];
+  const edges = [10, 150, 300];
+  const greys = Uint8Array.from({ length: width * height }, (_, at) => {
+    const [x, y] = [at % width, Math.floor(at / width)];
+    const isIn = x >= 10 && x <= 300 && y >= 10 && y <= 10 + 10 * row;
+    return isIn && ((y - 10) % row === 0 || edges.includes(x)) ? 0 : 255;
+  });
+  const misplaced = Array.from({ length: 10 }, (_, at) => ({
+    x: 144,
+    y: 12 + at * row,
+    width: 16,
+    height: 16,
+  }));
+  const cellOf = pictureCellFinder(greys, { width, height }, 1, [], misplaced);
+  const columns = [60, 200].map((x) => cellOf({ x, y: 12, width: 20, height: 16 })?.colIndex);
+  expect(columns).toEqual([0, 1]);
+});

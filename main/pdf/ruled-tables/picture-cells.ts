@@ -61,6 +61,8 @@ const [FROM, TO] = [0.15, 0.85];
 const WIDEST = 1.25;
 /** Of a line's length: a border may touch a character, or run through one that was placed badly. */
 const LEAST_OF_STROKES = 0.5;
+/** A line through more characters is a border: texts that were read across it have theirs placed badly in every row. */
+const MOST_CROSSED = 3;
 
 /** Without the upright strokes of characters that fill a low row, as in 总费用: with the borders above and below they run together. */
 function withoutUprightStrokes(upright: readonly Line[], characters: readonly Rect[], scale: number): Line[] {
@@ -76,7 +78,8 @@ function withoutUprightStrokes(upright: readonly Line[], characters: readonly Re
       const isWide = character.width > WIDEST * character.height;
       return !isWide && start < y && y < end && FROM < share && share < TO;
     });
-    return crossed.reduce((sum, { height }) => sum + height, 0) < LEAST_OF_STROKES * (end - start);
+    const strokes = crossed.reduce((sum, { height }) => sum + height, 0);
+    return crossed.length > MOST_CROSSED || strokes < LEAST_OF_STROKES * (end - start);
   });
 }
 

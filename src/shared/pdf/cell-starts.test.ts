@@ -63,6 +63,7 @@ function drawPieces({ page, latin }: PdfTools, pieces: readonly string[], gap: n
 
 it('a text that is drawn piece by piece stays whole', async () => {
   const lines = ['138 0013 8000', '139 0013 8001', '137 0013 8002'];
+  const labelled = lines.map((line) => `Tel.: ${line}`);
   const words = ['The party of the first part', 'shall pay to the other one', 'all that is due on 2 May'];
   const readLines = (texts: string[], split: string, gap: number) =>
     read((tools) => {
@@ -70,19 +71,29 @@ it('a text that is drawn piece by piece stays whole', async () => {
         drawPieces(tools, text.split(split), gap, 700 - 15 * index);
     });
   expect(await readLines(lines, ' ', 3)).toEqual(lines);
+  expect(await readLines(labelled, ' ', 3)).toEqual(labelled);
   expect(await readLines(words, ' ', 3)).toEqual(words);
   expect(await readLines(['13800138000', '13900138001', '13700138002'], '', 0)).toEqual([
     '13800138000',
     '13900138001',
     '13700138002',
   ]);
-  const terms = ['12 个月', '24 个月', '36 个月'];
-  const drawn = read((tools) => {
-    for (const [index, text] of terms.entries()) {
-      const [count, unit] = text.split(' ');
-      drawChinese(tools, count, { x: 50, y: 700 - 15 * index, size: SIZE });
-      drawChinese(tools, unit, { x: 63, y: 700 - 15 * index, size: SIZE });
-    }
-  });
-  expect((await drawn).join()).not.toContain('|');
 });
+
+it.each([[['12 个月', '24 个月', '36 个月']], [['中山路 79 号', '建国路 12 号', '新华路 88 号']]])(
+  'a text of a list stays whole, though its scripts are drawn one by one: %j',
+  async (texts) => {
+    const rows = await read((tools) => {
+      for (const [index, text] of texts.entries()) {
+        const place = { y: 700 - 15 * index, size: SIZE };
+        drawChinese(tools, '韦江南', { x: 50, ...place });
+        let x = 150;
+        for (const part of text.split(' ')) {
+          drawChinese(tools, part, { x, ...place });
+          x += SIZE * part.length + 2;
+        }
+      }
+    });
+    expect(rows.join()).not.toContain('|');
+  },
+);

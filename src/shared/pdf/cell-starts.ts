@@ -61,10 +61,15 @@ const MIN_ROWS = 2;
 const MIN_CELLS = 3;
 /** Cut off by its cell, a text ends where the next one begins. Shorter ones are parts of a word. */
 const MIN_CUT_TEXT = 8;
-const LONG_NUMBER = /^\d{8,}$/;
+/** A number, a date or a sum, and no part of an address. */
+const isLong = (text: string): boolean => /^\d[\d,./-]{7,}$/.test(text);
+/** Of a bank card. */
+const MAX_DIGITS = 19;
 const IDEOGRAPH = /\p{Script=Han}/u;
-/** 第一章 ........ 5, and the ￥ of ￥ 4800 */
-const BEFORE_VALUE = /[._…·]{3}$|^[^\p{L}\p{N}]+$/u;
+/** 第一章 ........ 5, 电话： 138, and the ￥ of ￥ 4800 */
+const BEFORE_VALUE = /[._…·]{3}$|:$|^[^\p{L}\p{N}]+$/u;
+/** 138，中山路, 138（微信同号）: no cell begins with these, though numbers of one length end below each other. */
+const BEHIND_TEXT = /^(?:[\p{Pc}\p{Pe}\p{Po}]|\((?!\d))/u;
 
 /** A page that is drawn letter by letter has thousands of pieces, of which none is compared with all others. */
 export function partAtCellStarts<Source>(
@@ -119,7 +124,8 @@ const gapBetween = (before: Piece, { left, fontHeight }: Piece): number => (left
 /** Whether this piece and the one before it could be two texts. */
 function mayPart(row: readonly Piece[], at: number): boolean {
   const [before, piece] = [row[at - 1], row[at]];
-  if (!before || piece.isBehindBlank || BEFORE_VALUE.test(before.text)) return false;
+  if (!before || piece.isBehindBlank) return false;
+  if (BEFORE_VALUE.test(before.text) || BEHIND_TEXT.test(piece.text)) return false;
   const gap = gapBetween(before, piece);
   if (gap > MAX_GAP) return false;
   // A text that is longer than its cell is hidden by the next one. In place of a bold font, one may be drawn twice.
@@ -165,12 +171,25 @@ function lastUpTo(row: readonly Piece[], place: number): number {
 const standsFree = (row: readonly Piece[], at: number): boolean =>
   at === 0 || gapBetween(row[at - 1], row[at]) > FREE_GAP;
 
+/** 电话：138 0013 8000: a number that is drawn group by group. */
+function isInNumber({ before, piece }: Join, row: readonly Piece[]): boolean {
+  const at = row.indexOf(piece);
+  const textOf = (pieces: readonly Piece[]) => pieces.map(({ text }) => text).join('');
+  const digitsAround = (left: string, right: string) => [/\d*$/.exec(left)![0], /^\d*/.exec(right)![0]];
+  const groups = digitsAround(before.text, piece.text);
+  const number = digitsAround(
+    textOf(row.slice(Math.max(0, at - MAX_DIGITS), at)),
+    textOf(row.slice(at, at + MAX_DIGITS)),
+  );
+  // Two pieces alone may be the numbers of two cells, and long ones always are.
+  const hasMore = number.join('') !== groups.join('');
+  return number[0] !== '' && hasMore && !groups.every(isLong) && isWholeNumber(number.join(''));
+}
+
 /** @param cells In its row, as far as they stand apart. */
 function startsCell(join: Join, rows: readonly Piece[][], cells: number): boolean {
   const { piece, row } = join;
-  const { drawnBy, source } = piece.of;
-  // 138 0013 8000
-  if (drawnBy.length > 2 && isWholeNumber(compactText(source.str))) return false;
+  if (isInNumber(join, rows[row])) return false;
   const slack = SAME_START * piece.fontHeight;
   let free = 0;
   let crossed = 0;
@@ -185,12 +204,16 @@ function startsCell(join: Join, rows: readonly Piece[][], cells: number): boolea
   }
   const support = free + alike.length;
   if (support + crossed === 0)
-    return cells >= MIN_CELLS && (isBetweenWords(join) || LONG_NUMBER.test(join.before.text));
+    return cells >= MIN_CELLS && (isBetweenWords(join) || isLong(join.before.text));
   if (support < MIN_ROWS + 2 * crossed) return false;
-  // 12 个月, 排班小程序 V2.1: office programs draw the scripts of a text one by one.
-  const varies = (side: 'before' | 'piece') => alike.some((other) => other[side].text !== join[side].text);
   if (!changesScript(join.before, piece)) return true;
-  return cells > 1 && (free >= MIN_ROWS || (varies('before') && varies('piece')));
+  if (cells < 2) return false;
+  // 12 个月, 中山路 79 号: office programs draw the scripts of a text one by one, always as far apart.
+  const gap = gapBetween(join.before, piece);
+  const isUneven = alike.some((other) => Math.abs(gapBetween(other.before, other.piece) - gap) > SAME_START);
+  const hasLong = isLong(join.before.text) || isLong(piece.text);
+  const varies = (side: 'before' | 'piece') => alike.some((other) => other[side].text !== join[side].text);
+  return free >= MIN_ROWS || ((isUneven || hasLong) && varies('before') && varies('piece'));
 }
 
 /** @param starts In the text of the page. */

@@ -211,7 +211,7 @@ const courseHeaders = oncePer((grid: TableGrid) =>
 );
 const lastCourseHeader = (grid: TableGrid, { colIndex, rowIndex }: TableCell): number =>
   courseHeaders(grid).findLast(({ cell }) => cell.colIndex === colIndex && cell.rowIndex < rowIndex)?.cell
-    .rowIndex ?? -1;
+    .rowIndex ?? Number.NEGATIVE_INFINITY;
 
 /** What stands beside a cell and, from the lowest on, above its column. */
 function labelsOf(grid: TableGrid, cell: TableCell): string[] {

@@ -150,22 +150,24 @@ it('reads a list that goes on over the pages under its headings, down to a last 
   const pages = [
     [
       ['借款人', '王小明', '合同号', 'XD2031'],
-      ['还款日', '应还本金', '应还利息', '经手人'],
+      ['还款日', '应还本金', '应还利息', '工号'],
     ],
     [
-      ['2031-01-13', '15,000', '840', '李丽'],
-      ['2031-02-13', '15,000', '770', '李丽'],
+      ['2031-01-13', '15,000', '840', 'HL0013'],
+      ['2031-02-13', '15,000', '770', 'HL0020'],
     ],
-    [['2031-03-13', '15,000', '700', '李丽']],
+    [['2031-03-13', '15,000', '700', 'HL0027']],
   ];
   const { matches } = await detect(
     pages.flatMap((rows, index) => tableTokens(COLUMNS, rows, { pageNumber: index + 1 })),
   );
-  const sums = matches.filter(({ type }) => type === 'contract_amount');
-  expect(sums.map(({ pageNumber, original }) => `${pageNumber} ${original}`)).toEqual([
+  const foundAs = (kind: string) =>
+    matches.flatMap(({ type, pageNumber, original }) => (type === kind ? `${pageNumber} ${original}` : []));
+  expect(foundAs('contract_amount')).toEqual([
     ...['2 15,000', '2 840', '2 15,000', '2 770'],
     ...['3 15,000', '3 700'],
   ]);
+  expect(foundAs('cert_no')).toEqual(['2 HL0013', '2 HL0020', '3 HL0027']);
 });
 
 it('searches the wanted pages only, with what the others say about them', async () => {
