@@ -94,7 +94,11 @@ export function headingsAbove(
 ): readonly VisualTableCell[] {
   for (const part of left.toReversed()) {
     const columns = sharedColumns(part.region, region);
-    if (columns) return hasOwnHeadings(region) ? [] : headingsIn(part, region, columns);
+    if (!columns) continue;
+    if (hasOwnHeadings(region)) return [];
+    const headings = headingsIn(part, region, columns);
+    // The last rows of a page may stand apart from those above them.
+    if (headings.length > 0) return headings;
   }
   return [];
 }
