@@ -27,6 +27,17 @@ test('sums are found under headings that no list knows, and measured values are 
     ['丙', '1.297', '36.8'],
   ];
   expect(sumsIn(samples, '实测数据')).toEqual([]);
+  const strengths = [
+    ['检测项目', '单位', '标准要求', '实测值', '单项结论'],
+    ...[283.16, 721.09, 95.65, 574.49, 22.39, 310.27, 488.5, 639.74].map((value, index) => [
+      `${'甲乙丙丁戊己庚辛'[index]}样强度`,
+      'MPa',
+      `≥${index + 10}`,
+      value.toFixed(2),
+      '合格',
+    ]),
+  ];
+  expect(sumsIn(strengths)).toEqual([]);
 });
 
 test('beside the labels of a form the telephone below a sum is none', () => {

@@ -16,7 +16,7 @@ import type { TableCell } from './word/docx-tables.ts';
 /** 王建国，青禾公司: of several names in a cell the model finds each. */
 const IS_LIST = /[、，,;；]|\p{Script=Han}\s+\p{Script=Han}/u;
 /** 105,467,599.68 */
-const WRITTEN_AS_SUM = /^[^\p{L}\d]*\d{1,3}(?:,\d{3})+\.\d\d[^\p{L}\d]*$/u;
+export const WRITTEN_AS_SUM = /^[^\p{L}\d]*\d{1,3}(?:,\d{3})+\.\d\d[^\p{L}\d]*$/u;
 /** 票号, but neither 证券代码 nor 商品编号 */
 const NUMBERS_PAPERS = /(?:票|单|证书|合同)(?:编?号码?)$/;
 /** What more rows hold are words, and no headings. */

@@ -31,6 +31,10 @@ const IS_EVEN = /^\d+X?$/i;
 /** A mobile or a bank card number. */
 const WHOLE_NUMBER = /^(?:1[3-9]\d{9}|62\d{14,17})$/;
 const MAX_DIGITS = 19;
+/** Columns that break their numbers into shorter pieces leave no room for other cells that go on as far down. */
+const MIN_PIECE = 4;
+/** 2023-06-06, 871.24 */
+const IN_PARTS = /\d[-.,:/]\d/;
 /** 12,345,678.90, of which no line is an amount. */
 const SUM = /^\d{1,3}(?:,\d{3})+\.\d\d$/;
 /** 91330106MA27X8LQ4M, 0571-87654321 */
@@ -45,6 +49,20 @@ const END_OF_WORD = /^(?![一二三四五六七八九十甲乙丙丁男女是否
 export const PLACE = /\p{Script=Han}{2}[省市区县旗镇乡村路街道巷弄]/u;
 
 const SEX = /^[男女]$/;
+
+const textOf = ({ blocks }: Line): string => blocks.map(({ text }) => text.trim()).join('');
+
+/** 62 | 王伟 | 30.50 and 63 | 李娜 | 41.20 are two rows, though 62636465… begins like a card. */
+function areTwoRows(row: readonly Level[], { lines }: Level): boolean {
+  const endsShort = ({ endsNumber, above }: Line) => endsNumber && textOf(above!).length < MIN_PIECE;
+  const shapeOf = (line: Line) => textOf(line).replace(/\d/g, '0');
+  const isSameValue = (line: Line) => IN_PARTS.test(textOf(line)) && shapeOf(line) === shapeOf(line.above!);
+  return (
+    lines.length >= row[0].lines.length &&
+    lines.some(({ endsNumber }) => endsNumber) &&
+    lines.some((line) => !line.endsNumber && line.above && (lines.some(endsShort) || isSameValue(line)))
+  );
+}
 
 const isNameWith = (upper: string, end: string): boolean =>
   end.length === 1 && isPlausibleShortName(upper + end);
@@ -83,6 +101,8 @@ interface Column {
 interface Region {
   levels: Level[];
   columns: Column[];
+  /** Outside a table, they would be joined. */
+  hasRowsLikeOne?: boolean;
 }
 
 /** Gives the texts of tables in which a cell wraps their cells. Other tables are read well line by line. */
@@ -93,7 +113,7 @@ export function placeInUnruledCells(blocks: readonly PdfTextBlock[]): PdfTextBlo
   const begins = new Set([...lineStartsOf(texts), ...texts.filter(({ startsCell }) => startsCell)]);
   for (const region of regionsOf(levelsOf(texts, begins))) {
     const rows = rowsOf(region);
-    const isPlain = rows.length === region.levels.length && !isCutAtFoot(region);
+    const isPlain = rows.length === region.levels.length && !region.hasRowsLikeOne && !isCutAtFoot(region);
     if (isPlain || isRunningText(region)) continue;
     const hasCells = (row: readonly Level[]) => row.flatMap(({ lines }) => lines).length > 1;
     // A short line above or below a table has the place of a column, too.
@@ -235,7 +255,8 @@ function addLines(columns: Column[], lines: readonly Line[], minGutter: number):
   return true;
 }
 
-function rowsOf({ levels, columns }: Region): Level[][] {
+function rowsOf(region: Region): Level[][] {
+  const { levels, columns } = region;
   const pitches = levels.flatMap(({ lines }) => lines.flatMap((line) => pitchOf(line) ?? []));
   const leading = pitches.reduce((least, pitch) => Math.min(least, pitch), Number.POSITIVE_INFINITY);
   const isNext = (line: Line) =>
@@ -249,8 +270,10 @@ function rowsOf({ levels, columns }: Region): Level[][] {
       ? rows.findLastIndex((row) => next.some(({ above }) => row.includes(above!.level)))
       : -1;
     const row = rows.slice(first).flat();
-    if (first >= 0 && goesOn(row, level, next, columns))
-      rows.splice(first, rows.length - first, [...row, level]);
+    const isOfRow = first >= 0 && goesOn(row, level, next, columns);
+    const isOther = isOfRow && areTwoRows(row, level);
+    if (isOther) region.hasRowsLikeOne = true;
+    if (isOfRow && !isOther) rows.splice(first, rows.length - first, [...row, level]);
     else rows.push([level]);
   }
   return rows;
@@ -259,7 +282,7 @@ function rowsOf({ levels, columns }: Region): Level[][] {
 /** Where lines right below each other are one number: each as long as the first, but for the last one. */
 function findBrokenNumbers(column: Column, isNext: (line: Line) => boolean): void {
   const { lines } = column;
-  const texts = lines.map(({ blocks }) => blocks.map(({ text }) => text.trim()).join(''));
+  const texts = lines.map(textOf);
   for (let start = 0; start < lines.length; start++) {
     let number = texts[start];
     let end = start;
@@ -315,8 +338,7 @@ function goesOn(
     return END_OF_WORD.test(text) || isEnd();
   };
   const isSure = below.some(({ endsCode }) => endsCode);
-  const endsPlaceOrFirm = ({ blocks }: Line) =>
-    lacksCells && END_OF_PLACE_OR_FIRM.test(blocks.map(({ text }) => text.trim()).join(''));
+  const endsPlaceOrFirm = (line: Line) => lacksCells && END_OF_PLACE_OR_FIRM.test(textOf(line));
   const mayGoOn = (line: Line) =>
     line.colIndex !== 0 ||
     isSure ||
@@ -345,12 +367,35 @@ function isWrapped({ blocks, above, colIndex = 0 }: Line, columns: readonly Colu
   return isFull(above!.blocks.map(pieceOf), pieceOf(blocks[0]));
 }
 
+/** 税额 begins on the left of its column, and the sums below it end on the right: they may have no place in common. */
+function withHeadings(columns: readonly Column[]): Column[] {
+  const joined: Column[] = [];
+  for (const column of columns) {
+    const last = joined.at(-1);
+    const heading = last?.lines.length === 1 ? last.lines[0].level : undefined;
+    if (
+      heading &&
+      heading.lines.length > 1 &&
+      column.lines.every(({ level }) => level.centre > heading.centre)
+    )
+      joined.splice(-1, 1, {
+        left: last!.left,
+        right: column.right,
+        lines: [...last!.lines, ...column.lines],
+      });
+    else joined.push(column);
+  }
+  return joined;
+}
+
 function describeCells(
-  { columns }: Region,
+  { columns: found }: Region,
   rows: readonly Level[][],
   tableId: number,
   cellOf: Map<PdfTextBlock, VectorTableCell>,
 ): void {
+  const columns = withHeadings(found);
+  for (const [colIndex, { lines }] of columns.entries()) for (const line of lines) line.colIndex = colIndex;
   const tableBBox = boundingBoxOfBoxes(rows.flat().flatMap(({ blocks }) => blocks));
   const table = { tableId, rowCount: rows.length, colCount: columns.length, tableBBox };
   for (const [rowIndex, row] of rows.entries()) {

@@ -4,7 +4,7 @@ import { oncePer } from '#main/base/lazily.ts';
 import { isWrongInField, typeInField } from '#main/entities/fields/field-values.ts';
 import { isPeriod } from '#main/entities/fields/periods.ts';
 import { cellFields } from '../cells/cell-fields.ts';
-import { isInColumnOfSums } from '../judged-columns.ts';
+import { isInColumnOfSums, WRITTEN_AS_SUM } from '../judged-columns.ts';
 import { compactCellText, type GridCell, nearestLeft, tableGrids } from '../table-grid.ts';
 import type { TableCell } from '../word/docx-tables.ts';
 import {
@@ -275,7 +275,7 @@ function standsWhereNoAmountIs(
   );
 }
 
-/** 165 under 身高, 12 under 一等奖, 1 under 是否付款 */
+/** 165 under 身高, 283.16 under 实测值, 12 under 一等奖, 1 under 是否付款 */
 function isNoSum(table: NumericTable, cell: TableCell): boolean {
   const { grid, winnerColumns } = table;
   const own = cellFields(grid).get(cell);
@@ -283,7 +283,7 @@ function isNoSum(table: NumericTable, cell: TableCell): boolean {
   return (
     (!isOfGroup &&
       isWrongInField(own?.field, { type: 'contract_amount', original: cell.text }) &&
-      !isInColumnOfSums(table, cell)) ||
+      !(WRITTEN_AS_SUM.test(cell.text) && isInColumnOfSums(table, cell))) ||
     winnerColumns().has(cell.colIndex) ||
     isAnswer(ownColumnLabel(table, cell), compactCellText(cell.text))
   );
