@@ -97,3 +97,20 @@ it.each([[['12 个月', '24 个月', '36 个月']], [['中山路 79 号', '建�
     expect(rows.join()).not.toContain('|');
   },
 );
+
+it('a sum ends at the border where the name in the next cell begins', async () => {
+  const texts = [
+    ['487.07', '秦平'],
+    ['557.81', '赵勇平'],
+    ['276.31', '余国'],
+  ];
+  const rows = await read((tools) => {
+    for (const [index, [sum, name]] of texts.entries()) {
+      const place = { y: 700 - 15 * index, size: SIZE };
+      drawChinese(tools, '转账', { x: 50, ...place });
+      drawChinese(tools, sum, { x: 198 - SIZE * sum.length, ...place });
+      drawChinese(tools, name, { x: 200, ...place });
+    }
+  });
+  expect(rows).toEqual(texts.map((row) => `转账 ${row.join(' | ')}`));
+});

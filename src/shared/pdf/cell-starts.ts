@@ -62,7 +62,7 @@ const MIN_CELLS = 3;
 /** Cut off by its cell, a text ends where the next one begins. Shorter ones are parts of a word. */
 const MIN_CUT_TEXT = 8;
 /** A number, a date or a sum, and no part of an address. */
-const isLong = (text: string): boolean => /^\d[\d,./-]{7,}$/.test(text);
+const isLong = (text: string): boolean => /^\d(?:[\d,./-]{7,}|[\d,]*\.\d\d)$/.test(text);
 /** Of a bank card. */
 const MAX_DIGITS = 19;
 const IDEOGRAPH = /\p{Script=Han}/u;
@@ -181,9 +181,10 @@ function isInNumber({ before, piece }: Join, row: readonly Piece[]): boolean {
     textOf(row.slice(Math.max(0, at - MAX_DIGITS), at)),
     textOf(row.slice(at, at + MAX_DIGITS)),
   );
-  // Two pieces alone may be the numbers of two cells, and long ones always are.
+  // Two pieces alone may be the numbers of two cells, and long or whole ones always are.
   const hasMore = number.join('') !== groups.join('');
-  return number[0] !== '' && hasMore && !groups.every(isLong) && isWholeNumber(number.join(''));
+  const areCells = groups.every(isLong) || groups.some(isWholeNumber);
+  return number[0] !== '' && hasMore && !areCells && isWholeNumber(number.join(''));
 }
 
 /** @param cells In its row, as far as they stand apart. */

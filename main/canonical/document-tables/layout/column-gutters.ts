@@ -73,7 +73,11 @@ const IS_VALUE = /^(?!(?:19|20)\d\d$)[^\p{L}]*\d[^\p{L}]*$/u;
  * which was typed as a text, and 90388.
  */
 function withHeadings(columns: readonly Column[], rows: readonly GroupedLine[]): Column[] {
-  const firstValues = rows.findIndex(({ groups }) => groups.some(({ text }) => IS_VALUE.test(text)));
+  // 开票日期 | 2031-06-06 above the headings is no row of the list.
+  const isOfList = ({ groups }: GroupedLine) => 3 * groups.length > columns.length;
+  const firstValues = rows.findIndex(
+    (row) => isOfList(row) && row.groups.some(({ text }) => IS_VALUE.test(text)),
+  );
   const joined: { column: Column; filled: ReadonlySet<number> }[] = [];
   for (const column of columns) {
     const isFilled = (index: number) => rows[index].line.tokens.some((token) => isWithin(column, token));

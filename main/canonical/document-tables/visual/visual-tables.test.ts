@@ -328,25 +328,32 @@ it('takes the headings above the first drawn line into the table', () => {
   ]);
 });
 
+const RENTS = [
+  ['房号', '月租', '押金', '电话'],
+  ['101', '3,400.00', '5,100.00', '86712345'],
+  ['102', '900.00', '4,800.00', '86712346'],
+  ['103', '1,800.00', '300.00', '86712347'],
+];
+const rentTokens = (source: LayoutToken['source']): LayoutToken[] =>
+  RENTS.flatMap((row, line) =>
+    row.map((text, column) => {
+      const isSum = text.includes('.');
+      const x = 50 + 100 * column + (isSum ? 96 - 5 * text.length : 0);
+      return layoutToken(text, x, 100 + 15 * line, { source });
+    }),
+  );
+
 it.each(['pdf-native', 'image'] as const)(
   'puts a heading on the left and the sums on the right into one column, however close the next one begins: %s',
   (source) => {
-    const rows = [
-      ['房号', '月租', '押金', '电话'],
-      ['101', '3,400.00', '5,100.00', '86712345'],
-      ['102', '900.00', '4,800.00', '86712346'],
-      ['103', '1,800.00', '300.00', '86712347'],
-    ];
-    const tokens = rows.flatMap((row, line) =>
-      row.map((text, column) => {
-        const isSum = text.includes('.');
-        const x = 50 + 100 * column + (isSum ? 96 - 5 * text.length : 0);
-        return layoutToken(text, x, 100 + 15 * line, { source });
-      }),
-    );
-    expect(tablesIn(tokens)).toEqual([rows]);
+    expect(tablesIn(rentTokens(source))).toEqual([RENTS]);
   },
 );
+
+it('does so below a line that only dates the list', () => {
+  const dated = ['日期', '2031-06-06'].map((text, column) => layoutToken(text, 50 + 100 * column, 85));
+  expect(tablesIn([...dated, ...rentTokens('pdf-native')])[0].slice(1)).toEqual(RENTS);
+});
 
 it('takes joined tokens apart, but only when nothing of their text is lost', () => {
   const members = [
