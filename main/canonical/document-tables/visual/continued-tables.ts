@@ -92,12 +92,14 @@ export function headingsAbove(
   region: VisualTableRegion,
   left: readonly TablePart[],
 ): readonly VisualTableCell[] {
-  for (const part of left.toReversed()) {
+  const before = left.toReversed().flatMap((part) => {
     const columns = sharedColumns(part.region, region);
-    if (!columns) continue;
-    if (hasOwnHeadings(region)) return [];
+    return columns ? { part, columns } : [];
+  });
+  if (before.length === 0 || hasOwnHeadings(region)) return [];
+  // The last rows of a page may stand apart from those above them.
+  for (const { part, columns } of before) {
     const headings = headingsIn(part, region, columns);
-    // The last rows of a page may stand apart from those above them.
     if (headings.length > 0) return headings;
   }
   return [];
