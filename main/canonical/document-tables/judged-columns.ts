@@ -131,7 +131,7 @@ interface ColumnOfCell {
   heading?: GridCell;
 }
 
-export function columnOf(table: NumericTable, { rowIndex, colIndex }: TableCell): ColumnOfCell | undefined {
+function columnOf(table: NumericTable, { rowIndex, colIndex }: TableCell): ColumnOfCell | undefined {
   const { regions, height } = judged(table);
   const row = rowIndex + height;
   const region = regions.find(

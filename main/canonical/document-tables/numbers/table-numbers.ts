@@ -112,7 +112,7 @@ function memoized<T>(answer: (index: number) => T): (index: number) => T {
 const FILLED_FIELD = /[：:][^：:]*[\p{L}\d]/u;
 const isFilledField = ({ compact }: GridCell) => FILLED_FIELD.test(compact.replace(/\([^()]*\)/g, ''));
 /** It stands over the labels of the rows, too. */
-export const isTitle = ({ cell }: GridCell) => cell.colIndex === 0 && cell.colSpan > 1;
+const isTitle = ({ cell }: GridCell) => cell.colIndex === 0 && cell.colSpan > 1;
 
 /** 货款明细表 制表日期：2024年6月30日 says that money stands below, and not that dates do; nor does 编号：, which nobody has filled in. */
 const asLabel = (cell: GridCell): string =>

@@ -6,7 +6,7 @@ import { matterOf, topicOf } from './evidence.ts';
 import { formOf, isPlainNumber, numberIn } from './value-forms.ts';
 
 /** So many filled cells show what a column holds. */
-export const SAMPLE_CELLS = 40;
+const SAMPLE_CELLS = 40;
 const SAMPLE_ROWS = 80;
 const ROWS_OF_TITLES = 6;
 
@@ -37,8 +37,7 @@ interface SeenTable {
   titles: readonly string[];
 }
 
-/** Tables of sheets and of documents alike. */
-export function columnsFrom({ samples, rows, headings, titles }: SeenTable): Map<number, Column> {
+function columnsFrom({ samples, rows, headings, titles }: SeenTable): Map<number, Column> {
   const words = rows.flatMap((row) => row.find(({ text }) => /\p{Script=Han}/u.test(text)) ?? []);
   const numbers = rows.map(
     (row): Numbers => new Map(row.filter(isNumber).map(({ col, text }) => [col, numberIn(text)])),

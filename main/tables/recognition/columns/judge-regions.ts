@@ -49,7 +49,7 @@ const holdsStalls = ({ headings, cells }: Column): boolean =>
   cells.some(({ text }) => /\D/.test(text.trim()));
 
 /** Numbers side by side under such headings hold the same, and are judged by what speaks for all of them. */
-export function opinionsOf(columns: ReadonlyMap<number, Column>): Map<number, Opinion> {
+function opinionsOf(columns: ReadonlyMap<number, Column>): Map<number, Opinion> {
   const opinions = new Map([...columns].map(([col, column]) => [col, judgeColumn(column)]));
   let alike: number[] = [];
   const settle = () => {
