@@ -34,10 +34,8 @@ test('numbers of a table that are no money take no amount of the text chain', ()
 
 test('the heading of another table excludes nothing', () => {
   const body = '海棠\t35,000';
-  const cells = tableOf([['海棠', '35,000']]).map((cell, column) => ({
-    ...cell,
-    inheritedColumnLabel: ['品名', '数量'][column],
-  }));
+  const headingsAbove = tableOf([['品名', '数量']]).map((cell) => ({ ...cell, rowIndex: -1 }));
+  const cells = tableOf([['海棠', '35,000']]).map((cell) => ({ ...cell, headingsAbove }));
   expect(detectDocxNonAmountNumericCells(cells, body)).toEqual([]);
 });
 

@@ -55,8 +55,8 @@ export function excludedValues(
 
 /** A table without a header may go on with the one above it or be another: its heading tells what to look for, and rules nothing out. */
 function withOwnHeadings(cells: readonly TableCell[]): readonly TableCell[] {
-  if (!cells.some(({ inheritedColumnLabel }) => inheritedColumnLabel)) return cells;
-  return cells.map((cell) => ({ ...cell, inheritedColumnLabel: undefined }));
+  if (!cells.some((cell) => cell.headingsAbove)) return cells;
+  return cells.map((cell) => ({ ...cell, headingsAbove: undefined }));
 }
 
 export function dropAmountsInsideExclusions(
