@@ -422,6 +422,19 @@ test('a text over several paragraphs is replaced where they stand together', () 
   expect(out.stats).toMatchObject({ total_replacements: 2, cross_run_replacements: 2 });
 });
 
+test('a text over two text boxes goes from their drawings and from their copies for older programs', () => {
+  const address = { text: '宁波市鄞州区\n\n中河街道1539号\n\n联合大厦', masked: '宁波市****' };
+  const boxes = ['中河街道1539号', '联合大厦 收发室'].map((text) => paragraph(textBox(text)));
+  const inBoxes = masked({ body: [paragraph(textBox('宁波市鄞州区')), ...boxes] }, [address]);
+  expect(paragraphs(inBoxes.text('word/document.xml'))).toEqual([
+    ...['宁波市****', '宁波市****'],
+    ...[' 收发室', ' 收发室'],
+  ]);
+  const intoBoxes = masked({ body: ['宁波市鄞州区', ...boxes] }, [address]);
+  expect(paragraphs(intoBoxes.text('word/document.xml'))).toEqual(['宁波市****', ' 收发室', ' 收发室']);
+  expect(intoBoxes.stats).toMatchObject({ total_replacements: 1 });
+});
+
 test('text runs on where the break between paragraphs was deleted', () => {
   const out = masked({ body: [runningOn('甲方张'), paragraph('三签字'), '正文'] }, [
     { text: '张三', pseudonym: '乙' },
