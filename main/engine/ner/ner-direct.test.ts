@@ -145,3 +145,17 @@ test.each([
   const found = await completeWrappedNames(text, await runNerDirectPass(text), wrapped);
   expect(found.map(({ original }) => original)).toEqual(names);
 });
+
+test('it goes on over the end of a paragraph only where all lines of a page are paragraphs', async () => {
+  useModel({ name_cn: ['荆楚阳?'] });
+  const line = '公诉机关指控的事实清楚，经传唤荆楚';
+  const read = async (...lines: string[]) => {
+    const text = [...lines, line, '阳到派出所接受询问'].join('\n\n');
+    const wrapped = await startReadingWrappedNames(text);
+    const found = await completeWrappedNames(text, await runNerDirectPass(text), wrapped);
+    return found.at(-1)?.original;
+  };
+  const cut = '双方就房屋漏水的赔偿，自愿达成如下';
+  expect(await read(cut, cut, cut, cut)).toBe('荆楚\n\n阳');
+  expect(await read(...Array(8).fill('双方就房屋漏水的赔偿，自愿达成协议。'), cut, cut)).toBe('荆楚');
+});

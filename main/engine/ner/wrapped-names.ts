@@ -7,7 +7,7 @@ import { type NerReading, runNerDirectPass, startNerReading } from './ner-direct
 
 /** Behind 一、 the next paragraph begins. */
 const LINE_END =
-  /(?<=[\u4e00-\u9fa5·•．])[ \t\u3000]{0,8}\r?\n[ \t\u3000]{0,8}(?=[\u4e00-\u9fa5])(?![一二三四五六七八九十]{1,3}[、.．])/g;
+  /(?<=[\u4e00-\u9fa5·•．])[ \t\u3000]{0,8}\r?\n(\n?)[ \t\u3000]{0,8}(?=[\u4e00-\u9fa5])(?![一二三四五六七八九十]{1,3}[、.．])/g;
 /** Shorter lines are those of a list, with a name in each. */
 const FULL_LINE = 14;
 const BEFORE = 24;
@@ -16,6 +16,24 @@ const AFTER = 12;
 const NEARLY = 0.8;
 
 const widthOf = (line: string): number => line.length + (line.match(/[\u2e80-\uffee]/g)?.length ?? 0);
+
+const LINES = /([^\n]+)(\n*)/g;
+const GOES_ON = /[\u4e00-\u9fa5，、]$/;
+const LEAST_CUT_SENTENCES = 5;
+
+/**
+ * Whether paragraphs are but the lines of a page, as some converters write them: most that are as wide as the page end
+ * within a sentence. Anywhere else the end of a paragraph parts people.
+ */
+function hasLinesForParagraphs(text: string): boolean {
+  const lines = [...text.matchAll(LINES)].map(([, line, end]) => ({ line, end, width: widthOf(line) }));
+  const widest = lines.reduce((most, { width }) => Math.max(most, width), 0);
+  const full = lines.filter(({ width }) => width >= NEARLY * widest);
+  const cut = full.filter(
+    ({ line, end }) => end.length > 1 && /[，。]/.test(line) && GOES_ON.test(line.trimEnd()),
+  );
+  return cut.length >= LEAST_CUT_SENTENCES && 2 * cut.length >= full.length;
+}
 
 /** A stretch of the joined text: the text from `start` on, without `lineEnd`. */
 interface Piece {
@@ -49,7 +67,8 @@ export async function startReadingWrappedNames(
   const pieces: Piece[] = [];
   const parts: string[] = [];
   let at = 0;
-  for (const { 0: lineEnd, index } of text.matchAll(LINE_END)) {
+  let joinsParagraphs: boolean | undefined;
+  for (const { 0: lineEnd, 1: isParagraphEnd, index } of text.matchAll(LINE_END)) {
     const end = index + lineEnd.length;
     const upper = text
       .slice(Math.max(0, index - BEFORE), index)
@@ -59,6 +78,7 @@ export async function startReadingWrappedNames(
     // 2022/11/3 18:45 买买提↵ above a longer line: the sender of a message
     const isFull = upper.length >= FULL_LINE && widthOf(upper) >= NEARLY * widthOf(lower);
     if (!PART_OF_NAME.test(upper) && !(isFull && mayEndInName(upper))) continue;
+    if (isParagraphEnd && !(joinsParagraphs ??= hasLinesForParagraphs(text))) continue;
     const part = `${upper}${lower.slice(0, AFTER)}\n`;
     pieces.push({ at, start: index - upper.length, lineEnd: { start: index, end } });
     parts.push(part);
