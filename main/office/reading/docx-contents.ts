@@ -7,6 +7,7 @@ import { DocxCompatibilityError } from './docx-error.ts';
 import { DocxPackage, XML_PART } from './docx-package.ts';
 import { extractDocxText } from './docx-text.ts';
 import { countChartsWithNumbers, readDocxDrawingText } from './drawings.ts';
+import { readMainStory } from './main-part.ts';
 import { readDocxComments, readDocxHeaderFooterText, readDocxNotes } from './notes.ts';
 import { resolveMainPartPath } from './part-roles.ts';
 import {
@@ -17,6 +18,7 @@ import {
 } from './regions.ts';
 import { assembleScannedText, type DocxBlocks, MOST_CHARACTERS } from './scanned-text.ts';
 import { readDocxPartUnits } from './structured-input.ts';
+import { readTabbedTables } from './tabbed-tables.ts';
 import { normalizeDocxText } from './text-form.ts';
 
 /** Some thousands of pages. */
@@ -31,6 +33,8 @@ export interface DocxContents {
   blocks: Omit<DocxBlocks, 'images'>;
   usedCompatibilityFallback: boolean;
   cells: TableCell[];
+  /** Of tables that are written with tabs. In the structure of the document they are paragraphs. */
+  tabbedCells: TableCell[];
   textboxes: TextboxSpanReport;
   tables: TableSpanReport;
   partUnits: ReturnType<typeof readDocxPartUnits>;
@@ -60,10 +64,14 @@ export async function readDocxContents(bytes: Uint8Array): Promise<DocxContents>
   };
   if (assembleScannedText({ ...blocks, images: '' }).text.split(/\n+/).length > MOST_LINES)
     throw tooComplex();
+  const cells = extractDocxTableCells(bytes, resolveMainPartPath(docx));
   return {
     blocks,
     usedCompatibilityFallback,
-    cells: extractDocxTableCells(bytes, resolveMainPartPath(docx)),
+    cells,
+    tabbedCells: usedCompatibilityFallback
+      ? []
+      : readTabbedTables(readMainStory(bytes), (cells.at(-1)?.tableId ?? -1) + 1),
     textboxes: findDocxTextboxSpans(bytes, blocks.body),
     tables: findDocxTableSpans(bytes, blocks.body),
     partUnits: readDocxPartUnits(bytes),

@@ -3,7 +3,6 @@ import { detectTableCellEntities } from '#main/canonical/document-tables/cells/c
 import { findBoxedNumbers } from '#main/canonical/document-tables/numbers/boxed-numbers.ts';
 import { detectDocxNonAmountNumericCells } from '#main/canonical/document-tables/word/amount-exclusions.ts';
 import { placeCells } from '#main/canonical/document-tables/word/cell-places.ts';
-import type { TableCell } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { fromDocxStructuredInput } from '#main/canonical/sidecar/from-docx.ts';
 import { cleanUp } from '#main/engine/detection-order.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
@@ -141,13 +140,13 @@ export class DocxPipeline {
     const { onPageProcessed, cancelSignal, overrideDocType, hint } = options;
     const engine = this.#engine;
     const reading = await this.#read(task);
-    const { scanned, bodyText, pictures, marks } = reading;
+    const { scanned, pictures, marks } = reading;
     const isAllUnread = pictures.pictureCount > 0 && pictures.unreadCount === pictures.pictureCount;
     if (options.imageOcrOnly && isAllUnread) {
       throw new Error('图片文字识别不可用，图片内容尚未检查。请修复 OCR 组件后重试，或人工核查图片。');
     }
-    const { cells, structured } = await this.#buildStructure(task, reading);
-    const tables = this.#detectTables(cells, bodyText);
+    const structured = await this.#buildStructure(task, reading);
+    const tables = this.#detectTables(reading);
 
     throwIfAborted(cancelSignal, TASK_CANCELLED_TEXT);
     options.onProgress?.({ type: 'page', stage: 'text', percent: 58, message: '正在识别全部文本信息' });
@@ -219,7 +218,7 @@ export class DocxPipeline {
     const engine = this.#engine;
     const reading = await this.#read(task);
     const { text } = reading.scanned;
-    const tables = this.#detectTables(reading.contents.cells, reading.bodyText);
+    const tables = this.#detectTables(reading);
     const { strategy, detection } = engine.router.selectStrategy(text, fileName, overrideDocType);
     const inLines = textInLinesOf(reading);
     const [recognized, tableFindings] = await Promise.all([
@@ -370,13 +369,14 @@ export class DocxPipeline {
       canonicalDocument,
       DetectionResultCache.shared().calculateBufferHash(bytes),
     );
-    return { cells, structured: { sidecar, canonicalDocument, debug } };
+    return { sidecar, canonicalDocument, debug };
   }
 
   /** Runs beside the text recognition. A table that defeats it leaves the text's own findings. */
-  async #detectTables(cells: TableCell[], bodyText: string): Promise<TableFindings> {
+  async #detectTables({ contents, bodyText }: DocxReading): Promise<TableFindings> {
     const found: TableFindings = { matches: [], amountExclusions: [], cellSpans: [] };
     if (bodyText.trim() === '') return found;
+    const cells = [...contents.cells, ...contents.tabbedCells];
     try {
       found.cellSpans = [...placeCells(cells, bodyText).spans.values()];
       found.amountExclusions = detectDocxNonAmountNumericCells(cells, bodyText);

@@ -73,6 +73,10 @@ function findCells(
     .filter((cell) => !cell.isMergedContinuation)
     .sort((a, b) => a.tableId - b.tableId || a.rowIndex - b.rowIndex || a.colIndex - b.colIndex);
   for (const cell of inOrder) {
+    if (cell.position) {
+      spans.set(tableCellKey(cell), cell.position);
+      continue;
+    }
     const text = compactCellText(cell.text);
     if (!text) continue;
     const next = spaceless.find(text, cursor, isWholeLines);

@@ -52,6 +52,24 @@ test('the second part of a table that was cut in two has the header of the first
   expect(labels).toEqual(['户主 李四', '余额 4200']);
 });
 
+test.each([
+  ['headings in tabs', ['经手人', '交通费', '住宿费'], ['张三', '318', '276'], '经手人 交通费 住宿费'],
+  [
+    'their second line in the table',
+    ['姓名', '基本工', '实发'],
+    ['', '资', '（元）'],
+    '姓名 基本工资 实发(元)',
+  ],
+  ['a table with headings of its own', ['姓名', '部门', '日期'], ['模块', '前端', '落地'], ''],
+  ['values', ['姓名：张三', '部门', '日期'], ['甲', '2', '3'], ''],
+  ['other columns', ['姓名', '部门'], ['甲', '2', '3'], ''],
+])('the line above a table may head it: %s', (_, line, row, headings) => {
+  const inTabs = line.flatMap((text) => ['<w:r><w:tab/></w:r>', text]);
+  const above = paragraph('处理如下：', '<w:r><w:br/></w:r>', ...inTabs);
+  const cells = extractDocxTableCells(makeDocx({ body: [above, table(row)] }));
+  expect((cells[0].headingsAbove ?? []).map(({ text }) => text).join(' ')).toBe(headings);
+});
+
 test('a cell reads in document order, whatever surrounds its pieces', () => {
   const linked = paragraph('邮箱', hyperlink('mailto:a@b.cn', 'a@b.cn'), '，电话见下');
   expect(textsOf([table([[linked]])])).toEqual(['0/0/0 邮箱a@b.cn，电话见下']);

@@ -5,6 +5,7 @@ import { openZip } from '#main/base/zip/memory-zip.ts';
 import { isListedLabel } from '#main/entities/fields/field-vocabulary.ts';
 import { normalizeForMatch } from '#main/entities/normalize-for-match.ts';
 import { withFieldTexts } from '#shared/docx/field-texts.ts';
+import type { TextSpan } from '#shared/entities/pii-match.ts';
 import { clamp } from '#shared/numbers.ts';
 import { withoutSpace } from '#shared/without-space.ts';
 import { unitBetween } from '../numbers/amount-values.ts';
@@ -14,11 +15,13 @@ const TABLE = 'w:tbl';
 const PARAGRAPH = 'w:p';
 const CELL = 'w:tc';
 const CELL_PROPERTIES = 'w:tcPr';
-const CONTEXT_PARAGRAPHS = 3;
-const CONTEXT_LENGTH = 600;
+export const CONTEXT_PARAGRAPHS = 3;
+export const CONTEXT_LENGTH = 600;
 const LONGEST_NOTE = 200;
 /** Word knows at most 63 columns; a damaged file must not make us count to billions. */
 const MOST_COLUMNS = 1024;
+/** Two texts side by side may be anything. */
+const LEAST_HEADINGS = 3;
 
 /** A cell with text; empty cells have no record. */
 export interface TableCell {
@@ -33,6 +36,8 @@ export interface TableCell {
   text: string;
   rowSpan: number;
   colSpan: number;
+  /** Its place in the text of the document, where the reader knows it. */
+  position?: TextSpan;
   /** The last paragraphs before the table. */
   tableContextBefore?: string;
   /** The unit of its numbers, where a text beside the table gives it: 单位：万元 below its last row */
@@ -69,7 +74,7 @@ export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): T
     const isHeader =
       first.some(({ text }) => isListedLabel(text)) || !first.some(({ text }) => VALUE.test(text));
     const goesOn = !isHeader && gridOf(table) === gridOf(context?.above);
-    const header = (goesOn && headers.get(context?.above)) || first;
+    const header = (goesOn && headers.get(context?.above)) || headingsInTabs(table, context, cells) || first;
     headers.set(table, header);
     if (header === first) return cells;
     const labels = new Map(header.map(({ colIndex, text }) => [colIndex, text]));
@@ -79,6 +84,31 @@ export function extractDocxTableCells(docx: Uint8Array, mainPart = MAIN_PART): T
       inheritedColumnLabel: labels.get(cell.colIndex),
       headingsAbove,
     }));
+  });
+}
+
+/** Converters set a table's headings above it, when no lines surround them: 日期 → 起点 → 交通费 */
+function headingsInTabs(
+  table: XmlElement,
+  context: TableContext | undefined,
+  cells: readonly TableCell[],
+): TableCell[] | undefined {
+  const texts = (context?.lineAbove ?? '')
+    .trim()
+    .split(TAB)
+    .map((text) => inOneLine(text).trim());
+  const columns = childNamed(table, 'w:tblGrid')?.children.filter(isElement).length;
+  if (texts.length < LEAST_HEADINGS || texts.length !== columns) return undefined;
+  if (!texts.some(isListedLabel) || texts.some((text) => /[\d：:]/.test(text))) return undefined;
+  const top = cells.filter(({ rowIndex }) => rowIndex === cells[0].rowIndex);
+  const holdsValues = top.some(({ text }) => /\d/.test(text));
+  const isHeader = !holdsValues && top.length === columns;
+  if (isHeader || top.some(({ text }) => isListedLabel(text))) return undefined;
+  // Of 基本工资 in a narrow column the second line is the first row of the table.
+  const rests = new Map(holdsValues ? [] : top.map((cell) => [cell.colIndex, cell.text]));
+  return texts.flatMap((upper, colIndex) => {
+    const text = upper + (rests.get(colIndex) ?? '');
+    return text ? { source: 'docx', tableId: -1, rowIndex: -1, colIndex, text, rowSpan: 1, colSpan: 1 } : [];
   });
 }
 
@@ -117,6 +147,8 @@ interface TableContext {
   unitOutside?: string;
   /** The table that ends right before this one. */
   above?: XmlElement;
+  /** The last line of the paragraph right before it, with its tabs. */
+  lineAbove?: string;
 }
 
 /** What stands around each table. A paragraph counts for what follows it in the same element, at any depth. */
@@ -126,16 +158,21 @@ function readTableContexts(body: XmlElement): Map<XmlElement, TableContext> {
     let paragraphs = before;
     let above: TableContext | undefined;
     let last: XmlElement | undefined;
+    let lineAbove: string | undefined;
     for (const child of element.children) {
       if (!isElement(child)) continue;
       if (child.name === TABLE) {
-        above = { before: paragraphs.join('\n').slice(-CONTEXT_LENGTH), above: above && last };
+        above = { before: paragraphs.join('\n').slice(-CONTEXT_LENGTH), above: above && last, lineAbove };
         last = child;
+        lineAbove = undefined;
         contexts.set(child, above);
       }
       visit(child, paragraphs);
       const text = child.name === PARAGRAPH && flattenDocxParagraphText(child);
       if (!text) continue;
+      lineAbove = textBelow(child, UNREAD_IN_PARAGRAPHS)
+        .split(LINE_END)
+        .findLast((line) => line.trim());
       if (above) above.unitOutside = unitBetween(above.before, text.slice(0, LONGEST_NOTE));
       above = undefined;
       paragraphs = [...paragraphs, text].slice(-CONTEXT_PARAGRAPHS);
@@ -153,6 +190,8 @@ const UNREAD_IN_CELLS: ReadonlySet<string> = new Set([...UNREAD, TABLE]);
 
 /** Word's own sign for a line break. No XML can hold it. */
 const LINE_END = '\v';
+/** Nor this one. */
+const TAB = '\f';
 /**
  * The lines of a narrow cell are one text, but 目前情况： below 现居地址：北京市朝阳区 begins another value. The label is all in
  * one line: 建国 between 姓名：欧阳 and 性别： is no part of it.
@@ -167,7 +206,9 @@ function textBelow({ name, children }: XmlElement, unread: ReadonlySet<string>):
   if (name === 'w:t' || name === 'm:t') return children.join('');
   let text = '';
   for (const child of children) {
-    if (isElement(child) && !unread.has(child.name)) text += textBelow(child, unread);
+    if (!isElement(child) || unread.has(child.name)) continue;
+    // A tab stop of the paragraph's format has the same name.
+    text += name === 'w:r' && child.name === 'w:tab' ? TAB : textBelow(child, unread);
   }
   return name === PARAGRAPH ? text + LINE_END : text;
 }
@@ -180,7 +221,7 @@ const withWholeLabels = (text: string): string =>
     return isListedLabel(label) ? label : lines;
   });
 
-const inOneLine = (text: string): string => normalizeForMatch(text.replaceAll(LINE_END, ''));
+const inOneLine = (text: string): string => normalizeForMatch(text.replace(/[\v\f]/g, ''));
 
 function holdsTable({ children }: XmlElement): boolean {
   return children.some((child) => isElement(child) && (child.name === TABLE || holdsTable(child)));
@@ -201,7 +242,7 @@ function flattenDocxParagraphText(paragraph: XmlElement): string {
 }
 
 function flattenDocxCellText(cell: XmlElement): string {
-  const text = withWholeLabels(textBelow(cell, UNREAD_IN_CELLS));
+  const text = withWholeLabels(textBelow(cell, UNREAD_IN_CELLS).replaceAll(TAB, ''));
   return text.split(BEFORE_LABEL).map(inOneLine).join('\n').trim();
 }
 
