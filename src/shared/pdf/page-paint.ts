@@ -70,6 +70,8 @@ const UP = [0.05, 0.2, 0.35, 0.5, 0.65];
 const ACROSS = [-0.3, -0.15, 0, 0.15, 0.3];
 /** Of 255, in each channel. */
 const SAME_COLOUR = 7;
+/** Of white. Yellow and light green are brighter. */
+const MAX_DARK = 0.5;
 // #1f4e79
 const HEX_COLOUR = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i;
 
@@ -213,6 +215,13 @@ export class PagePaint {
     });
   }
 
+  /** Whether all characters stand where white can be read. */
+  onDarkGround(characters: PlacedCharacters): boolean {
+    const isDark = (cover: number, isVeiled: boolean) =>
+      !isVeiled && brightnessOf(this.#shapes[cover].colour) <= MAX_DARK;
+    return this.#whereAll(characters, isDark)?.every(Boolean) ?? false;
+  }
+
   /**
    * For each character, whether it lies under shapes that were painted after the operator; nothing where none does.
    * @param standsForPrint Invisible text stands for the print in a picture. It is hidden with that, by one shape of one
@@ -325,6 +334,12 @@ const areAlike = (first: Channels | undefined, second: Readonly<Channels> | unde
   first !== undefined &&
   second !== undefined &&
   first.every((channel, index) => Math.abs(channel - second[index]) <= SAME_COLOUR);
+
+/** Of the light that white gives; all of it where the colour isn't known. */
+function brightnessOf(colour: Readonly<Channels> | undefined): number {
+  const [red, green, blue] = colour?.map((channel) => (channel / 255) ** 2.2) ?? [1, 1, 1];
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+}
 
 /** Its bounds hold nothing else. */
 function isUprightRectangle([points, ...others]: readonly Point[][]): boolean {

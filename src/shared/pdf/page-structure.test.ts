@@ -103,6 +103,21 @@ describe('text of a page', () => {
     expect(structure.imagePlan).toMatchObject({ mode: 'full-page', reason: 'corrupt-native-text' });
   });
 
+  it.each([
+    ['on a dark band', [0.36, 0.61, 0.84], 200, 'body'],
+    ['partly beside its band', [0.36, 0.61, 0.84], 50, 'unknown'],
+    ['on a pale band', [0.74, 0.84, 0.93], 200, 'unknown'],
+    ['on yellow', [1, 1, 0], 200, 'unknown'],
+  ])('in white %s is read as what a reader sees', async (_name, [red, green, blue], width, role) => {
+    const structure = await analyse(({ page, latin }) => {
+      page.drawText('Name', { x: 50, y: 640, size: 12, font: latin });
+      page.drawRectangle({ x: 40, y: 650, width, height: 30, color: rgb(red, green, blue) });
+      page.drawText('Annual salary', { x: 50, y: 660, size: 12, font: latin, color: rgb(1, 1, 1) });
+    });
+    expect(rolesOf(structure)[1]).toEqual(['Annual salary', role]);
+    expect(structure.imagePlan?.mode).toBe(role === 'body' ? undefined : 'full-page');
+  });
+
   it('is left out where its layer is switched off', async () => {
     const structure = await analyse((tools) => {
       drawChinese(tools, '甲方：张三', { x: 50, y: 700 });
@@ -275,6 +290,16 @@ it.each<[string, (tools: PdfTools) => void, string | undefined]>([
     'corrupt-native-text',
   ],
   ['nothing but outlines', (tools) => drawOutlines(tools, [50]), 'corrupt-native-text'],
+  [
+    'text, a dashed line and the grounds of a row',
+    (tools) => {
+      drawChinese(tools, '本院认为', { x: 50, y: 700 });
+      const dashes = Array.from({ length: 9 }, (_, at) => `M ${6 * at} 0 h 3 v 1 h -3 Z`).join(' ');
+      tools.page.drawSvgPath(dashes, { x: 50, y: 650, color: rgb(0, 0, 0) });
+      tools.page.drawSvgPath('M 0 0 h 80 v 20 h -80 Z M 80 0 h 50 v 20 h -50 Z', { x: 50, y: 640 });
+    },
+    undefined,
+  ],
   [
     'text, a bullet and the ring of a logo',
     (tools) => {

@@ -78,6 +78,8 @@ export interface PdfPageStructureInput {
   /** Fonts that are drawings, though as plain as any other: their text may be trusted once it has been compared. */
   drawnFontIds?: readonly string[];
   embeddedFontIds?: readonly string[];
+  /** Of a font's size, one unit in which it measures its glyphs. */
+  glyphUnits?: ReadonlyMap<string, number>;
   /** The name of the font that each font of the page is, or is a part of. */
   fontFamilies?: ReadonlyMap<string, string>;
 }
@@ -137,6 +139,7 @@ export function analyzePdfPageStructure(input: PdfPageStructureInput): PdfPageSt
   const content = readPageContent(operatorList, ops, viewport, {
     unsafe: new Set(input.unsafeFontIds),
     vertical: new Set(Object.keys(styles).filter((fontId) => styles[fontId].vertical)),
+    glyphUnits: input.glyphUnits,
     opaquePictures: input.opaquePictures,
     layers: input.layers,
   });

@@ -65,6 +65,9 @@ export async function readPdfPageStructure(
     ),
     drawnFontIds,
     embeddedFontIds: [...fonts].flatMap(([id, font]) => (font && isEmbedded(font) ? [id] : [])),
+    glyphUnits: new Map(
+      [...fonts].flatMap(([id, font]) => (font?.fontMatrix ? [[id, font.fontMatrix[0]]] : [])),
+    ),
     fontFamilies: new Map([...fonts].map(([id, font]) => [id, font?.name?.replace(SUBSET_TAG, '') || id])),
   });
 }
@@ -96,7 +99,7 @@ const isUnsafeFont = (font: DrawnFont | undefined): boolean => !font || Boolean(
 
 const isEmbedded = ({ isType3Font, missingFile }: DrawnFont): boolean => !isType3Font && !missingFile;
 
-/** Other fonts have this many units for their size, and their text is measured so. */
+/** As other fonts have: the size then tells how high the characters are. */
 const USUAL_UNITS = 1000;
 
 /** Browsers write many Chinese fonts so: each glyph is one shape without colour, as in any font. */

@@ -7,6 +7,8 @@ import { applyTransform, type PdfMatrix } from './page-geometry.ts';
 /** In text space, unless a name says otherwise. */
 export interface TextPen {
   fontSize: number;
+  /** Of the font size, one unit in which the font measures its glyphs. */
+  glyphUnit: number;
   /** In a vertical font each character stands below the one before it. */
   isVertical: boolean;
   /** How much wider the characters are drawn than the font has them. */
@@ -22,8 +24,12 @@ export interface TextPen {
   isPlaced: boolean;
 }
 
+/** The format measures kerning so, whatever the font does. */
+const USUAL_UNIT = 1 / 1000;
+
 export const NEW_PEN: Readonly<TextPen> = {
   fontSize: 0,
+  glyphUnit: USUAL_UNIT,
   isVertical: false,
   stretch: 1,
   charSpacing: 0,
@@ -46,8 +52,6 @@ interface Glyph {
 
 /** Where a character begins and where it ends on its line, in units of the file. */
 export type CharacterPlace = [from: Point, to: Point];
-
-const UNITS_PER_EM = 1000;
 
 function startLineAt(pen: TextPen, x: number, y: number): void {
   pen.lineStart = [x, y];
@@ -95,7 +99,7 @@ export function movePen(pen: TextPen, name: string, args: ArrayLike<unknown>): v
 export function drawGlyphs(pen: TextPen, matrix: Readonly<PdfMatrix>, glyphs: unknown): CharacterPlace[] {
   const { isVertical, charSpacing, wordSpacing } = pen;
   const direction = Math.sign(pen.fontSize) || 1;
-  const unitSize = Math.abs(pen.fontSize) / UNITS_PER_EM;
+  const fontSize = Math.abs(pen.fontSize);
   const [stepX, stepY] = isVertical ? [0, -1] : [pen.stretch * direction, 0];
   const pointAt = (passed: number) =>
     applyTransform(matrix, pen.x + passed * stepX, pen.y + pen.rise + passed * stepY);
@@ -104,10 +108,10 @@ export function drawGlyphs(pen: TextPen, matrix: Readonly<PdfMatrix>, glyphs: un
   const places: CharacterPlace[] = [];
   let passed = 0;
   for (const glyph of (Array.isArray(glyphs) ? glyphs : []) as (Glyph | number | null)[]) {
-    if (typeof glyph === 'number') passed -= sign * glyph * unitSize;
+    if (typeof glyph === 'number') passed -= sign * glyph * USUAL_UNIT * fontSize;
     if (!glyph || typeof glyph === 'number') continue;
-    const advance = isVertical ? -(glyph.vmetric?.[0] ?? -UNITS_PER_EM) : Number(glyph.width) || 0;
-    const width = advance * unitSize;
+    const advance = isVertical ? -(glyph.vmetric?.[0] ?? -1 / pen.glyphUnit) : Number(glyph.width) || 0;
+    const width = advance * pen.glyphUnit * fontSize;
     const { length } = compactText(glyph.unicode ?? '');
     for (let unit = 0; unit < length; unit++) {
       places.push([

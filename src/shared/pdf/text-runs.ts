@@ -132,6 +132,7 @@ interface SpecialResources {
   /** What they say needn't be what they show. */
   unsafe: ReadonlySet<string>;
   vertical: ReadonlySet<string>;
+  glyphUnits?: ReadonlyMap<string, number>;
   opaquePictures?: ReadonlySet<string>;
   layers?: PdfLayers;
 }
@@ -235,18 +236,21 @@ export function readPageContent(
         const text = glyphText(args[args.length - 1]);
         const isBehindBlank = endsInBlank || /^\s/.test(text);
         endsInBlank = /\s$/.test(text);
+        const { isPlaced } = state;
+        const drawn = drawRun(state, args[args.length - 1]);
+        const characters = charactersOf(drawn, state);
+        const isOnDark = () => paint.onDarkGround(characters);
         const run: TextRun = {
           text: compactText(text),
           isBehindBlank,
           fontId: state.fontId,
-          isPlaced: state.isPlaced,
-          ...drawRun(state, args[args.length - 1]),
+          isPlaced,
+          ...drawn,
           operator: index,
           textObject,
           isSwitchedOff: switchedOff.includes(true),
-          ...classifyRun(state, toViewport, viewport, annotationDepth > 0),
+          ...classifyRun(state, toViewport, viewport, annotationDepth > 0, isOnDark),
         };
-        const characters = charactersOf(run, state);
         if (run.role !== 'hidden_ocr') run.hidden = paint.onOwnColour(characters, paintedColours(state));
         runs.push(run);
         if (annotationDepth > 0) ofAnnotation.push(run);
@@ -309,6 +313,7 @@ function changeState(
       state.fontId = String(args[0]);
       state.unsafeFont = fonts.unsafe.has(state.fontId);
       state.isVertical = fonts.vertical.has(state.fontId);
+      state.glyphUnit = fonts.glyphUnits?.get(state.fontId) ?? NEW_PEN.glyphUnit;
       state.fontSize = Number(args[1]) || 0;
       break;
     case 'setFillRGBColor':
@@ -345,7 +350,7 @@ function drawRun(state: GraphicsState, glyphs: unknown): Pick<TextRun, 'places' 
   return { places: drawGlyphs(state, matrix, glyphs), fontHeight: height * Math.abs(state.fontSize) };
 }
 
-function charactersOf({ places }: TextRun, state: GraphicsState): PlacedCharacters {
+function charactersOf({ places }: Pick<TextRun, 'places'>, state: GraphicsState): PlacedCharacters {
   const { fontSize, stretch, isVertical } = state;
   const [a, b, c, d] = multiplyPdfMatrices(state.matrix, state.textMatrix);
   const up: Point = isVertical
@@ -359,6 +364,7 @@ function classifyRun(
   toViewport: Readonly<PdfMatrix>,
   viewport: PdfPageViewport,
   inAnnotation: boolean,
+  isOnDark: () => boolean,
 ): Pick<TextRun, 'role' | 'otherRole' | 'angle' | 'placement'> {
   const [a, b, c, d, e, f] = multiplyPdfMatrices(state.matrix, state.textMatrix);
   const [, , , , x, y] = multiplyPdfMatrices(toViewport, [a, b, c, d, e, f]);
@@ -370,7 +376,7 @@ function classifyRun(
   return {
     angle,
     placement: `${Math.round((x / viewport.width) * 100)},${Math.round((y / viewport.height) * 100)}`,
-    ...(inAnnotation ? asRole('annotation') : visibleRole(state, isTilted(angle) || large)),
+    ...(inAnnotation ? asRole('annotation') : visibleRole(state, isTilted(angle) || large, isOnDark)),
   };
 }
 
@@ -384,6 +390,7 @@ const asRole = (role: TextRunRole, otherRole = role) => ({ role, otherRole });
 function visibleRole(
   state: GraphicsState,
   placedLikeWatermark: boolean,
+  isOnDark: () => boolean,
 ): Pick<TextRun, 'role' | 'otherRole'> {
   if (state.renderingMode === CLIPPING) return asRole('unknown');
   const painted = state.renderingMode & 3;
@@ -397,9 +404,10 @@ function visibleRole(
   const colours = paintedColours(state);
   const transparent = colours.every((colour) => colour === 'transparent');
   if (painted === INVISIBLE || alpha <= INVISIBLE_ALPHA || transparent) return asRole('hidden_ocr');
-  if (colours.every(isNearWhite)) return asRole('unknown');
-  const faint = (alpha >= WATERMARK_ALPHA.min && alpha <= WATERMARK_ALPHA.max) || colours.every(isPale);
   const plainRole = state.unsafeFont ? 'unknown' : 'body';
+  if (colours.every(isNearWhite))
+    return asRole(alpha > WATERMARK_ALPHA.max && isOnDark() ? plainRole : 'unknown');
+  const faint = (alpha >= WATERMARK_ALPHA.min && alpha <= WATERMARK_ALPHA.max) || colours.every(isPale);
   return faint && placedLikeWatermark && state.renderingMode < 3
     ? asRole('watermark', plainRole)
     : asRole(plainRole);

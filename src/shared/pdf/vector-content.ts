@@ -38,11 +38,13 @@ export function findFreeDrawings(
   let groups: Group[] = [];
   const bars: Rect[] = [];
   for (const { args, matrix } of placedOperators(operatorList, ops, ['constructPath'], toViewport)) {
-    const subpaths = readSubpaths(args, matrix).filter(({ points }) => points.length > 1);
+    // Two points are a line, and nothing that could be filled.
+    const least = [ops.fill, ops.eoFill, ops.endPath].includes(args[0] as number) ? 3 : 2;
+    const subpaths = readSubpaths(args, matrix).filter(({ points }) => points.length >= least);
     if (subpaths.length === 0) continue;
     const box = boundsOfPoints(subpaths.flatMap(({ points }) => points));
     if (!Object.values(box).every(Number.isFinite)) return 'everywhere';
-    if (isRectilinear(subpaths, args[0] === ops.stroke)) {
+    if (isRectilinear(subpaths, args[0] === ops.stroke) || areInLine(subpaths)) {
       if (Math.max(box.width, box.height) <= REACH.most) bars.push(box);
       continue;
     }
@@ -96,6 +98,14 @@ export function isRectilinear(subpaths: readonly Subpath[], isStroked: boolean):
     points.every((point, index) => !isSlanted(point, points[index + 1] ?? (isClosed ? points[0] : point)));
   if (!subpaths.every(isStraight)) return false;
   return isStroked || subpaths.reduce((sum, subpath) => sum + cornersOf(subpath).length, 0) <= RECTANGLE;
+}
+
+/** The dashes of a line, or the grounds of the cells in a row. */
+function areInLine(subpaths: readonly Subpath[]): boolean {
+  if (!subpaths.every((subpath) => isRectilinear([subpath], false))) return false;
+  const [first, ...others] = subpaths.map(({ points }) => boundsOfPoints(points));
+  const share = (side: keyof Rect) => others.every((box) => Math.abs(box[side] - first[side]) <= TOLERANCE);
+  return (share('y') && share('height')) || (share('x') && share('width'));
 }
 
 const isSlanted = ([x, y]: Point, [nextX, nextY]: Point): boolean =>

@@ -15,7 +15,7 @@ const FEWEST_HEADINGS = 2;
 /** Of the columns. */
 const LEAST_FILLED = 0.7;
 /** Lengths are in heights of the text. */
-const MAX_GAP = 0.8;
+const MAX_GAP = 1;
 const SAME_EDGE = 0.3;
 /** A title is drawn piece by piece, but without a gap. */
 const TOUCHES = 0.1;
