@@ -26,6 +26,8 @@ const MAX_LEADING = 0.8;
 const UNFINISHED = /.{5}[\u3400-\u9FFF]$/;
 /** A mobile, identity, bank card or credit code number. */
 const WHOLE_NUMBER = /^(?:1[3-9]\d{9}|\d{17}[\dXx]|62\d{14,17}|[0-9A-Z]{18})$/;
+/** Of nine digits each, and not the halves of an identity, card or credit code number. */
+const TWO_NUMBERS = /^(?!\d{6}(?:19|20)\d\d[01]\d[0-3]|62|9[1-3])\d{18}$/;
 const LONG_NUMBER = 8;
 /** Less stands between the pieces of one number. */
 const MIN_NUMBER_GAP = 0.25;
@@ -188,7 +190,9 @@ export const isWholeNumber = (text: string): boolean => WHOLE_NUMBER.test(text);
 export function completesNumber(upper: PositionedText, lower: PositionedText): boolean {
   const [begun] = CODE_AT_END.exec(upper.text) ?? [''];
   const isBegun = begun.length >= LONG_NUMBER && !WHOLE_NUMBER.test(begun);
-  return isBegun && WHOLE_NUMBER.test(begun + lower.text) && standsBelow(upper, lower);
+  const number = begun + lower.text;
+  const areTwo = begun.length === lower.text.length && TWO_NUMBERS.test(number);
+  return isBegun && WHOLE_NUMBER.test(number) && !areTwo && standsBelow(upper, lower);
 }
 
 function goesOnIn(upper: PositionedText, lower: PositionedText): boolean {

@@ -106,3 +106,14 @@ test('a number that a narrow cell cuts is read on, and so is the name beside it'
   ];
   expect(partsOf(record)).toEqual(['阿卜杜热合曼·买买', '450103198805061237', '13812345678']);
 });
+
+test('numbers of nine digits below each other are two, unless they are the halves of one', () => {
+  const rows = (upper: string, lower: string): Line[] => [
+    [upper, 0, 0],
+    ['13766554433', 130, 0],
+    [lower, 0, 15],
+    ['18977102836', 130, 15],
+  ];
+  expect(partsOf(rows('040622911', '018735727'))).toHaveLength(1);
+  expect(partsOf(rows('110101199', '003071234'))[0]).toBe('110101199003071234');
+});
