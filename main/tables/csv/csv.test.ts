@@ -22,6 +22,7 @@ test.each([
   ['a;b,"c"', 'A1=a;b B1=c'],
   ['5" 钢管,"张三" 先生\r\n"2025-01-05"\t,"1,5"', 'A1=5" 钢管 B1=张三 先生 A2=2025-01-05\t B2=1,5'],
   ['2025\t,a\n2026\t,b', 'A1=2025\t B1=a A2=2026\t B2=b'],
+  ['2025\t,a\t\r\n2026\t,b\t\r\n', 'A1=2025\t B1=a\t A2=2026\t B2=b\t'],
   ['a\vb,c\r\n\x1a', 'A1=a\vb B1=c'],
 ])('reads %j', async (text, cells) => {
   const { book } = await open(text);
@@ -114,6 +115,17 @@ test('a file whose lines end twice keeps each value in its field, masked and res
   expect(masked.toString()).toBe(textWith('【甲】'));
   const { buffer } = await (await open(masked)).restore({ '【甲】': '张三' });
   expect(buffer.toString()).toBe(textWith('张三'));
+});
+
+test('a number that is kept as text keeps its form, masked and restored', async () => {
+  const textWith = (phone: string) => `张三,="${phone}"\n李四,"=""1"""\n王五,'2`;
+  const table = await open(textWith('86712345'));
+  const target = join(await temporaryFolder(), 'masked');
+  await writeTableOutput(table, target, [markOn(table.book, 'B1', '86712345', '【甲】')], 'csv', false);
+  const masked = await readFile(target);
+  expect(masked.toString()).toBe(textWith('【甲】'));
+  const { buffer } = await (await open(masked)).restore({ '【甲】': '86712345' });
+  expect(buffer.toString()).toBe(textWith('86712345'));
 });
 
 test('restores each cell from its own queue, and from the mapping where the queue no longer fits', async () => {

@@ -58,7 +58,10 @@ export async function* csvChunks(
       for (const cell of cells) {
         const text = textOf(masks.maskedText(sheetId, cell) ?? cell.text, cell.text);
         if (text === cell.text) continue;
-        const needsQuotes = cell.quoted || /["\r\n]/.test(text) || text.includes(book.csvDelimiter ?? ',');
+        // ="86712345" has its own, and is read as it stands.
+        const hasNewQuotes = text.startsWith('"') || (text.includes('"') && !cell.text.includes('"'));
+        const needsQuotes =
+          cell.quoted || hasNewQuotes || /[\r\n]/.test(text) || text.includes(book.csvDelimiter ?? ',');
         yield* copyTo(cell.sourceStart as number);
         yield encodeCsv(
           needsQuotes ? `"${text.replaceAll('"', '""')}"` : text,

@@ -25,6 +25,7 @@ import {
   NOTHING,
   TABLE_NUMERIC_TEXT_PATTERN,
 } from './header-fields.ts';
+import { type PlainCell, plainCell } from './plain-cells.ts';
 import { type AnalysedSheet, analyzeExcelSheetStructure, namesSomebody } from './sheet-structure.ts';
 import { isUnitOfSums } from './sums-by-heading.ts';
 import { uprightSheet } from './turned-lists.ts';
@@ -71,6 +72,8 @@ export interface RecognitionSpan {
   shown?: string;
   /** Marks name the date that is shown. */
   isDate?: boolean;
+  /** The value as the cell keeps it, where it was read without some of its signs. */
+  written?: string;
   field?: string;
   /** What it is, if anything tells, its column does, and no label beside it. */
   isUnderHeader: boolean;
@@ -329,8 +332,12 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
   let text = '';
   const spans: RecognitionSpan[] = [];
   const columns: Record<string, Weights> = {};
-  for (const { cell, isLabel, heading, column, ...ofCell } of fieldsOfCells(sheet)) {
+  for (const { cell, isLabel, heading, column, ...ofCell } of fieldsOfCells({
+    ...sheet,
+    cells: sheet.cells.map(plainCell),
+  })) {
     const { field } = ofCell;
+    const { written }: PlainCell = cell;
     const isAlone = isLabel || KNOWN_ALONE.includes(field ?? '');
     if (PICTURE_FORMULA.test(cell.formula ?? '')) continue;
     if (column) columns[column.id] = column.weights;
@@ -346,6 +353,7 @@ export function buildSheetRecognitionText(sheet: RecognisedSheet): RecognitionTe
         value,
         ...(target === 'value' &&
           showsOther(cell) && { shown: cell.display, isDate: writtenDateOf(cell) !== undefined }),
+        ...(target === 'value' && written !== undefined && { written }),
         ...ofCell,
         ...(column && { column: column.id }),
         ...(heading && LEAVE_OPEN.includes(field) && { heading }),

@@ -100,7 +100,7 @@ export class RunFindings {
       const selected = position.end > masked;
       masked = Math.max(masked, position.end);
       const span = spanAround(chunk.spans, position) as RecognitionSpan;
-      const { cellRef, target, shown = '' } = span;
+      const { cellRef, target, shown = '', written } = span;
       const [start, end] = [position.start - span.start, position.end - span.start];
       const isWholeDate = span.isDate && start === 0 && end === span.value.length;
       const key = [chunk.sheetId, cellRef, target, start, end, type].join(':');
@@ -112,7 +112,7 @@ export class RunFindings {
         cellRef,
         target,
         type,
-        text: isWholeDate ? shown : text,
+        text: isWholeDate ? shown : (written?.slice(start, end) ?? text),
         start,
         end,
         replacement: '',

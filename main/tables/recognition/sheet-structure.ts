@@ -20,6 +20,7 @@ import {
   NAME_FIELDS,
   namesUnder,
 } from './header-fields.ts';
+import { plainCell } from './plain-cells.ts';
 import { closedUp, mayBeLabel } from './spaced-rows.ts';
 
 export const TALLEST_HEADER = 17;
@@ -362,7 +363,10 @@ export function analyzeExcelSheetStructure(
   { knownHeaders, began, isLabel, byHeadings }: RowsAround = { knownHeaders: [] },
 ): SheetRegion[] {
   const mergesAt = mergeIndex(sheet.merges);
-  const filled = sheet.cells.filter(({ text }) => text.trim()).map(withoutMarks);
+  const filled = sheet.cells
+    .map(plainCell)
+    .filter(({ text }) => text.trim())
+    .map(withoutMarks);
   const close = closedUp(sheet, filled, isColumnWord);
   if (close)
     return analyzeExcelSheetStructure(close.sheet, {

@@ -1,6 +1,7 @@
 // Why a column is taken for what it is: for tools/why.mjs and tools/fit-columns.mjs.
 import { groupBy } from '#shared/group-by.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
+import { plainCell } from '../plain-cells.ts';
 import { type AnalysedSheet, analyzeExcelSheetStructure } from '../sheet-structure.ts';
 import type { Column } from './column.ts';
 import { columnsOf } from './columns-of-region.ts';
@@ -18,7 +19,7 @@ export interface SeenColumn {
 
 export function columnsIn(sheet: AnalysedSheet): SeenColumn[] {
   const rows = groupBy(
-    sheet.cells.filter(({ text }) => text.trim()),
+    sheet.cells.map(plainCell).filter(({ text }) => text.trim()),
     ({ row }) => row,
   );
   return analyzeExcelSheetStructure(sheet).flatMap((region) =>
