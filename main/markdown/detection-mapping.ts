@@ -11,6 +11,7 @@ import {
 } from '#main/canonical/document-tables/word/amount-exclusions.ts';
 import { tableCellKey } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { partNumbersAtCells } from '#main/canonical/document-tables/word/table-and-text-matches.ts';
+import { findListedAmounts } from '#main/engine/amounts/contract-amounts.ts';
 import type { NameSearch } from '#main/engine/name-search.ts';
 import { placedCoarsely } from '#main/entities/matches/coarse-place.ts';
 import { partOfMatch } from '#main/entities/matches/part-of-match.ts';
@@ -28,6 +29,7 @@ import type {
 } from '#shared/markdown/source-sidecar.ts';
 import { locateIgnoringWhitespace } from '#shared/text-location.ts';
 import { withoutSpace } from '#shared/without-space.ts';
+import { textOfCell, withoutLineEnds, wrappedCells } from './drawn-tables/wrapped-cells.ts';
 import type { MarkdownDocument } from './markdown-input-adapter.ts';
 import {
   clipExactSegment,
@@ -47,10 +49,12 @@ function hasSpan({ position: { start, end } }: PIIMatch): boolean {
   return Number.isInteger(start) && Number.isInteger(end) && end > start;
 }
 
-const cellsOf = ({ sidecar, scanText }: MarkdownDocument) =>
+const cellsOf = ({ sidecar, scanText, source: written }: MarkdownDocument) =>
   sidecar.tables.flatMap((table) => {
     const unitOutside = unitAround(table, scanText);
-    return table.cells.map(({ tableId, rowIndex, colIndex, text, rowSpan, colSpan }) => {
+    return table.cells.map((cell) => {
+      const { tableId, rowIndex, colIndex, rowSpan, colSpan } = cell;
+      const text = table.format === 'drawn' ? textOfCell(cell, written) : cell.text;
       const source = table.format === 'html' ? 'markdown-html' : 'markdown-gfm';
       return { source, tableId, rowIndex, colIndex, text, rowSpan, colSpan, unitOutside };
     });
@@ -89,7 +93,23 @@ export async function detectMarkdownTableEntities(
     const last = places.get(tableCellKey({ ...meta, colIndex: meta.fragmentColumns?.at(-1) })) ?? cell;
     return placeInCell(finding, { ...cell, scanEnd: last.scanEnd }, parsed.scanText, cursors);
   });
-  return [...placed, ...findBoxedNumbers(parsed.scanText, spansOf(places))];
+  return [...placed, ...findBoxedNumbers(parsed.scanText, spansOf(places)), ...sumsInRows(parsed)];
+}
+
+/** 计件 says of no number that it is a sum, but 实发（元） at the end of its row does. Only drawn rows are lines. */
+function sumsInRows({ source, sidecar }: MarkdownDocument): PIIMatch[] {
+  return sidecar.tables.flatMap(({ format, sourceStart, sourceEnd, cells }) => {
+    // 单位：元 may stand above it.
+    const from = Math.max(0, sourceStart - UNIT_REACH);
+    const sums = format === 'drawn' ? findListedAmounts(source.slice(from, sourceEnd), []) : [];
+    if (sums.length === 0) return [];
+    const texts = new Map(cells.flatMap(({ segments }) => segments.map((text) => [text.sourceStart, text])));
+    return sums.flatMap((sum) => {
+      const text = texts.get(from + sum.position.start);
+      if (text?.value !== sum.original) return [];
+      return { ...sum, position: { start: text.scanStart, end: text.scanEnd } };
+    });
+  });
 }
 
 const spansOf = (places: ReadonlyMap<string, MarkdownTableCell>): TextSpan[] =>
@@ -188,6 +208,9 @@ const isInFrontMatter = ({ kind }: MarkdownRegion) => kind === 'frontmatter';
 /** The client of "client: 驼铃汽车租赁站", which reads as a line above the name */
 const FIELD_NAME = /^[a-z][\w -]*$/i;
 
+/** What data tools write into empty cells. */
+const NO_VALUE = 'NaN';
+
 /**
  * A finding that runs from one table cell into another, or from its text into code, can't be replaced in the source, and
  * one that runs from a link into its address would come back twice in its place. What it holds of each is a finding of
@@ -203,6 +226,7 @@ export function partMatchesAtCells(
   for (const match of matches) {
     const span = { scanStart: match.position.start, scanEnd: match.position.end };
     const touched = hasSpan(match) ? findOverlappingSpans(inTables, span) : [];
+    if (touched.length > 0 && match.type === 'name_cn' && match.original === NO_VALUE) continue;
     const borders = [...touched, ...(hasSpan(match) ? findOverlappingSpans(addresses, span) : [])]
       .flatMap(({ scanStart, scanEnd }) => [scanStart, scanEnd])
       .filter((border) => border > span.scanStart && border < span.scanEnd)
@@ -226,10 +250,28 @@ export function partMatchesAtCells(
         ),
       );
   }
-  if (parts.length === 0) return kept;
+  if (parts.length === 0) return withoutCutParts({ scanText, sidecar }, kept);
   const taken = createSpanCover(scanText.length);
   for (const match of kept) if (hasSpan(match)) taken.add(match.position);
-  return [...kept, ...parts.filter(({ position }) => !taken.touches(position))];
+  const all = [...kept, ...parts.filter(({ position }) => !taken.touches(position))];
+  return withoutCutParts({ scanText, sidecar }, all);
+}
+
+/** Of a number that two lines of a narrow cell share, the text search takes the second half for one of its own. */
+function withoutCutParts(
+  { scanText, sidecar }: Pick<MarkdownDocument, 'scanText' | 'sidecar'>,
+  matches: PIIMatch[],
+): PIIMatch[] {
+  const wrapped = wrappedCells(sidecar);
+  if (wrapped.length === 0) return matches;
+  const isWhole = ({ position: { start, end } }: PIIMatch) =>
+    LINE_END.test(scanText.slice(start, end)) &&
+    findOverlappingSpans(wrapped, { scanStart: start, scanEnd: end }).length > 0;
+  const whole = matches.filter(isWhole);
+  if (whole.length === 0) return matches;
+  const taken = createSpanCover(scanText.length);
+  for (const { position } of whole) taken.add(position);
+  return matches.filter((match) => isWhole(match) || !taken.touches(match.position));
 }
 
 /** 张 | 三, or a number with a digit in each cell */
@@ -266,11 +308,15 @@ function anchorMatch({ source, scanText, sidecar }: MarkdownDocument, match: PII
   const text = scanText.slice(start, end);
   const region = findOverlappingSpans(sidecar.regions, span)[0]?.kind ?? 'text';
   const inValue = findInRewrittenValue(source, scanText, segments, span);
-  const place = inValue ? { ...inValue, exact: false } : findSourcePlace(source, segments, span);
+  const isCut = LINE_END.test(text) && findOverlappingSpans(wrappedCells(sidecar), span).length > 0;
+  const place = inValue
+    ? { ...inValue, exact: false }
+    : // All of it would take in what the other cells hold.
+      findSourcePlace(source, isCut ? segments.slice(0, 1) : segments, span);
   return {
     ...match,
     // The export replaces only what is written word for word as the finding says.
-    ...(found && { original: text }),
+    ...(found && { original: isCut ? withoutLineEnds(text) : text }),
     position: { ...match.position, start, end },
     meta: {
       ...match.meta,

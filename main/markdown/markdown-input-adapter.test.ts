@@ -193,6 +193,8 @@ describe('parseForScanHash', () => {
     const asBefore = adapter.parse('a.md', runOn, { longAddresses: true }).scanText;
     expect(asBefore).toContain('\nhttps://a.cn/b查询，由张三签署');
     expect(adapter.parseForScanHash('a.md', runOn, sha256(asBefore)).scanText).toBe(asBefore);
+    const drawn = Buffer.from('甲  乙\n--  --\n丙  丁');
+    expect(adapter.parseForScanHash('a.md', drawn, sha256('甲  乙\n丙  丁')).unreadCount).toBe(0);
     expect(() => adapter.parseForScanHash('a.md', Buffer.from('王五'), sha256(older[0]))).toThrow(
       expect.objectContaining({ code: 'MARKDOWN_REVIEW_CHANGED' }),
     );

@@ -6,6 +6,7 @@ import { sha256 } from '#main/base/sha256.ts';
 import { CodedError, messageOf } from '#shared/errors.ts';
 import type { MarkdownBlocker, MarkdownSourceSidecar } from '#shared/markdown/source-sidecar.ts';
 import { endBareAddresses } from './bare-addresses.ts';
+import { withDrawnTables } from './drawn-tables/table-nodes.ts';
 import { numberLabels } from './labels.ts';
 import { completeTables } from './markdown-tables.ts';
 import { type CollectOptions, collectMarkdown } from './region-collector.ts';
@@ -101,6 +102,7 @@ export class MarkdownInputAdapter {
     if (!expectedHash || current.sidecar.scanTextSha256 === expectedHash) return current;
     const options: CollectOptions = {};
     for (const option of [
+      'undrawnTables',
       'legacyNesting',
       'longAddresses',
       'shownOnly',
@@ -145,8 +147,7 @@ function decodeSource(bytes: Uint8Array, hasBom: boolean): string {
 
 function readSource(source: string, options: CollectOptions) {
   try {
-    const parsed = parseSyntaxTree(source);
-    const tree = options.longAddresses ? parsed : endBareAddresses(parsed, source);
+    const tree = readTree(source, options);
     return { tree, collected: collectMarkdown(tree, source, options) };
   } catch (error) {
     // Thousands of quotes or lists inside one another exhaust the stack.
@@ -154,6 +155,12 @@ function readSource(source: string, options: CollectOptions) {
     const message = messageOf(error, '');
     throw new MarkdownInputError('MARKDOWN_PARSE_FAILED', message || 'Markdown 解析失败');
   }
+}
+
+export function readTree(source: string, { undrawnTables, longAddresses }: CollectOptions): Root {
+  const parsed = parseSyntaxTree(source);
+  const tree = undrawnTables ? parsed : withDrawnTables(parsed, source);
+  return longAddresses ? tree : endBareAddresses(tree, source);
 }
 
 function newlineOf(source: string): MarkdownSourceSidecar['newline'] {

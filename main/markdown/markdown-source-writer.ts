@@ -18,6 +18,7 @@ import {
   type MarkdownDocument,
   MarkdownInputAdapter,
   type MarkdownParseResult,
+  readTree,
 } from './markdown-input-adapter.ts';
 import {
   checkPlainOutput,
@@ -164,7 +165,14 @@ function runWriter(input: MarkdownWriteInput, readAgain: ReadAgain): WriterRun {
     faults = check(readAgain(text));
     if (faults.length === 0) return { text, issues: [], appliedCount, format: 'preserved', plainCount: 0 };
   }
-  const inPart = writeWithPlainBlocks({ document, reviewedPatches, ...plan, readAgain, check });
+  const inPart = writeWithPlainBlocks({
+    document,
+    tree: readTree(source, input.options),
+    reviewedPatches,
+    ...plan,
+    readAgain,
+    check,
+  });
   if (inPart) return { ...inPart, issues: [], appliedCount, format: 'preserved' };
   // It carries every replacement too, without the Markdown that got in the way.
   const text = codeBlock(reviewed.text);

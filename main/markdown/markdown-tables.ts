@@ -7,6 +7,7 @@ import type {
   MarkdownTableCell,
   MarkdownTableText,
 } from '#shared/markdown/source-sidecar.ts';
+import { isDrawnTable } from './drawn-tables/table-nodes.ts';
 import { sourceRangeOf } from './syntax-tree.ts';
 import type { LocatedText, SourceRange } from './value-location.ts';
 
@@ -31,7 +32,7 @@ export function cellId(number: number, rowIndex: number, colIndex: number): stri
   return `${tableId(number)}-cell-${rowIndex}-${colIndex}`;
 }
 
-/** The cells of a pipe table, still without text. */
+/** The cells of a pipe table or a drawn one, still without text. */
 export function gfmTable(node: Table, { start, end }: SourceRange, number: number): UnplacedTable {
   const cells = node.children.flatMap((row, rowIndex) =>
     row.children.flatMap((cell, colIndex): UnplacedCell[] => {
@@ -54,7 +55,8 @@ export function gfmTable(node: Table, { start, end }: SourceRange, number: numbe
       ];
     }),
   );
-  return { id: tableId(number), tableId: number, format: 'gfm', sourceStart: start, sourceEnd: end, cells };
+  const format = isDrawnTable(node) ? 'drawn' : 'gfm';
+  return { id: tableId(number), tableId: number, format, sourceStart: start, sourceEnd: end, cells };
 }
 
 export function completeTables(
@@ -66,7 +68,7 @@ export function completeTables(
     rowCount: cells.reduce((count, { rowIndex, rowSpan }) => Math.max(count, rowIndex + rowSpan), 0),
     colCount: cells.reduce((count, { colIndex, colSpan }) => Math.max(count, colIndex + colSpan), 0),
     cells: cells.map(({ sourceStart, sourceEnd, segments, ...cell }) => ({
-      ...placeText({ sourceStart, sourceEnd, segments }, regionOf),
+      ...placeText({ sourceStart, sourceEnd, segments }, regionOf, table.format === 'drawn'),
       ...cell,
     })),
     ...(caption && { caption: placeText(caption, regionOf) }),
@@ -76,6 +78,7 @@ export function completeTables(
 function placeText(
   { sourceStart, sourceEnd, segments }: UnplacedText,
   regionOf: ReadonlyMap<LocatedText, MarkdownRegion>,
+  hasLines = false,
 ): MarkdownTableText {
   const placed = segments.flatMap((segment) => {
     const region = regionOf.get(segment);
@@ -87,7 +90,10 @@ function placeText(
     ];
   });
   return {
-    text: placed.map(({ value }) => value).join(''),
+    text: placed.reduce((text, { value, scanStart }) => {
+      const isNewLine = hasLines && scanStart > placed[0].scanStart + text.length;
+      return text + (isNewLine ? '\n' : '') + value;
+    }, ''),
     sourceStart,
     sourceEnd,
     scanStart: placed[0]?.scanStart ?? -1,

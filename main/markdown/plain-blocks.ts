@@ -1,6 +1,6 @@
 // Where a paragraph, a table or a piece of code can't keep its Markdown, it alone becomes plain text.
 
-import type { Nodes } from 'mdast';
+import type { Nodes, Root } from 'mdast';
 import { firstPassing } from '#shared/first-passing.ts';
 import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { MarkdownRegion } from '#shared/markdown/source-sidecar.ts';
@@ -12,7 +12,7 @@ import { codeBlock, codeSpan, escapeBlockText, escapeInlineText, holdsAddress } 
 import type { OutputReading } from './output-check.ts';
 import { applyPatches, type ReviewedDocument, type TextPatch } from './reviewed-document.ts';
 import { findOverlappingSpans, type ScanSpan } from './source-mapping.ts';
-import { parseSyntaxTree, sourceRangeOf } from './syntax-tree.ts';
+import { sourceRangeOf } from './syntax-tree.ts';
 
 /** A piece of a document that holds texts and no other pieces. */
 interface Block extends TextPatch, ScanSpan {
@@ -23,6 +23,7 @@ interface Block extends TextPatch, ScanSpan {
 
 interface Plan {
   document: ReviewedDocument;
+  tree: Root;
   /** Of the scanned text. */
   reviewedPatches: readonly TextPatch[];
   /** Of the source. */
@@ -63,7 +64,7 @@ export function writeWithPlainBlocks(plan: Plan): { text: string; plainCount: nu
   return undefined;
 }
 
-function readBlocks({ document, reviewedPatches }: Plan): Block[] {
+function readBlocks({ document, tree, reviewedPatches }: Plan): Block[] {
   const { source, scanText, sidecar } = document;
   const blocks: Block[] = [];
   let region = 0;
@@ -102,7 +103,7 @@ function readBlocks({ document, reviewedPatches }: Plan): Block[] {
     );
     blocks.push({ node, ...range, scanStart, scanEnd, reviewed, text });
   };
-  visit(parseSyntaxTree(source));
+  visit(tree);
   return blocks;
 }
 

@@ -52,6 +52,8 @@ export interface CollectedMarkdown {
 
 /** Reviews of old were made on texts in which these left nothing, so that a number ran into the next one. */
 export interface CollectOptions {
+  /** Tables drawn with dashes, a grid or tabs were running text, and those in code blocks code. */
+  undrawnTables?: boolean;
   /** Within HTML, the cells of a table in a cell. The marks of a quote stood in its text. */
   legacyNesting?: boolean;
   /** Bare addresses, which ran on to the next blank. */

@@ -121,6 +121,16 @@ export interface TextPatch {
 }
 
 /** Patches come in order; one that begins inside the one before it is left out. */
+export function withoutNested<Patch extends TextPatch>(patches: readonly Patch[]): Patch[] {
+  let end = 0;
+  return patches.filter((patch) => {
+    if (patch.start < end) return false;
+    end = patch.end;
+    return true;
+  });
+}
+
+/** The same goes for these. */
 export function applyPatches(text: string, patches: readonly TextPatch[]): string {
   if (patches.length === 0) return text;
   const parts: string[] = [];

@@ -8,6 +8,8 @@ import type {
   MarkdownTable,
 } from '#shared/markdown/source-sidecar.ts';
 import type { MarkdownWriteIssue } from '#shared/markdown/write-report.ts';
+import { fitColumns } from './drawn-tables/fitted-columns.ts';
+import { wrappedCells } from './drawn-tables/wrapped-cells.ts';
 import { guardMarks, isLetter } from './emphasis-marks.ts';
 import { writeHtmlTable } from './html-table-output.ts';
 import { breakInCell, collectHtmlTexts, hardBreak, writeHtmlText } from './html-text-output.ts';
@@ -19,6 +21,7 @@ import {
   type ReviewedDocument,
   replacementsInside,
   type TextPatch,
+  withoutNested,
 } from './reviewed-document.ts';
 import {
   alignEscapedText,
@@ -63,7 +66,7 @@ export function planSourcePatches(
   document: ReviewedDocument,
   inlineLinks: ReadonlyMap<MarkdownRegion, FlattenedLink>,
   guarded: boolean,
-): { patches: TextPatch[]; issues: MarkdownWriteIssue[] } {
+): { patches: readonly TextPatch[]; issues: MarkdownWriteIssue[] } {
   const plan: PatchPlan = {
     document,
     inlineLinks,
@@ -74,20 +77,11 @@ export function planSourcePatches(
   };
   for (const step of STEPS) step(plan);
   const { patches, issues } = plan;
-  if (!guarded) return { patches, issues };
+  if (!guarded) return { patches: fitColumns(document.source, patches), issues };
   const outermost = withoutNested(patches).map(({ start, end, text, replacements }) => {
     return { start, end, text, isVerbatim: isVerbatimRegion(replacements[0]?.region) };
   });
-  return { patches: guardMarks(document, outermost), issues };
-}
-
-function withoutNested(patches: readonly SourcePatch[]): SourcePatch[] {
-  let end = 0;
-  return patches.filter((patch) => {
-    if (patch.start < end) return false;
-    end = patch.end;
-    return true;
-  });
+  return { patches: fitColumns(document.source, guardMarks(document, outermost)), issues };
 }
 
 function addPatch(
@@ -214,14 +208,18 @@ function replaceTexts(plan: PatchPlan): void {
       if (!isInside(container, replacement) || keepsItsMarks(document, container, replacement)) continue;
       pieces.push({ start: container.sourceStart, end: container.sourceEnd });
     }
-    const range = joinPieces(document, pieces);
-    if (!range) {
+    // In a drawn table other cells stand between the lines of one. The first takes the replacement.
+    const isWrapped = findOverlappingSpans(wrappedCells(sidecar), replacement).length > 0;
+    const lines = isWrapped ? byLine(document, pieces) : [pieces];
+    const [range, ...rest] = lines.map((own) => joinPieces(document, own));
+    if (!range || !rest.every((part) => part !== undefined)) {
       addIssue(plan, '跨节点实体包含无法安全移除的 Markdown 内容', replacement);
       continue;
     }
     const text = escapeForRegion(replacement.text, replacement.region);
     const quote = plan.guarded ? missingQuote(document, replacement, range) : undefined;
     addPatch(plan, range, (quote?.mark ?? '') + text, [replacement]);
+    for (const part of rest) addPatch(plan, part, '', [replacement]);
     if (quote) addPatch(plan, { start: quote.end, end: quote.end }, quote.mark, []);
   }
 }
@@ -252,6 +250,16 @@ function missingQuote(
   if (start !== sourceStart || written.includes('\n') || /["']/.test(source[sourceStart - 1]))
     return undefined;
   return { mark: written.includes("'") ? '"' : "'", end: sourceEnd };
+}
+
+function byLine({ source }: ReviewedDocument, pieces: SourceRange[]): SourceRange[][] {
+  const lines: SourceRange[][] = [];
+  for (const piece of pieces.sort((a, b) => a.start - b.start)) {
+    const last = lines.at(-1);
+    if (!last || source.slice(last[0].start, piece.start).includes('\n')) lines.push([piece]);
+    else last.push(piece);
+  }
+  return lines;
 }
 
 /** What lies between the pieces goes with them, so it may hold nothing but markup and what the export removes. */

@@ -141,15 +141,20 @@ function placeChildren({ text, tree, offset, line, above }: Section): Root['chil
   });
   if (offset === 0) return own;
   const linesAbove = above.split('\n').length - 1;
-  const open: Nodes[] = [...own];
+  movePositions(own, offset - above.length, line - 1 - linesAbove);
+  return own;
+}
+
+/** To where the text that they were read from stands in its document. */
+export function movePositions(nodes: readonly Nodes[], offset: number, lines: number): void {
+  const open: Nodes[] = [...nodes];
   for (let node = open.pop(); node; node = open.pop()) {
     for (const point of node.position ? [node.position.start, node.position.end] : []) {
-      point.offset! += offset - above.length;
-      point.line += line - 1 - linesAbove;
+      point.offset! += offset;
+      point.line += lines;
     }
     if ('children' in node) open.push(...node.children);
   }
-  return own;
 }
 
 export function sourceRangeOf({ position }: Nodes): SourceRange | undefined {

@@ -7,7 +7,9 @@ import { runInThread } from '#main/base/limited-thread.ts';
 import { isPathFree } from '#main/base/path-exists.ts';
 import { pseudonymSpelling, tokenSpellings } from '#main/entities/pseudonym-spelling.ts';
 import { addedWords } from '#main/entities/word-pseudonyms.ts';
+import { fitColumns } from '#main/markdown/drawn-tables/fitted-columns.ts';
 import { withoutEscapes } from '#main/markdown/markdown-escapes.ts';
+import { applyPatches, type TextPatch } from '#main/markdown/reviewed-document.ts';
 import { OriginalQueues } from '#main/office/pseudonyms/original-queues.ts';
 import { contextOf } from '#main/office/pseudonyms/place-context.ts';
 import { bareAddress } from '#main/storage/pseudonym-tables/copy-notes.ts';
@@ -171,7 +173,7 @@ export function restoreMarkdownText(
   const handled = [hasLiveTags && TAGS_REMOVED, inAddresses > 0 && ADDRESSES_KEPT].filter(
     (text) => text !== false,
   );
-  let text = '';
+  const patches: TextPatch[] = [];
   let copied = 0;
   let isInRow = TABLE_ROW.test(source);
   for (const hit of hits) {
@@ -183,10 +185,11 @@ export function restoreMarkdownText(
     const asText = isLink ? `<${original}>` : original.replace(READ_AS_MARKUP, '\\$&');
     const written = asText !== original && places().isText(hit) ? asText : original;
     // A name that went on in the next line of its cell would cut the row in two.
-    text += before + (isInRow ? written.replace(LINE_END, '<br>') : written);
-    copied = hit.end;
+    const { start, end } = hit;
+    patches.push({ start, end, text: isInRow ? written.replace(LINE_END, '<br>') : written });
+    copied = end;
   }
-  text += source.slice(copied);
+  const text = applyPatches(source, fitColumns(source, patches));
   const stats = {
     mapping_entries: originals.size,
     tokens_in_doc: new Set(found.map(({ pattern }) => pattern)).size,

@@ -97,7 +97,8 @@ export interface MarkdownTableCell extends MarkdownTableText {
 export interface MarkdownTable {
   id: string;
   tableId: number;
-  format: 'gfm' | 'html';
+  /** 'drawn': with dashes, a grid or tabs, or in a code block. */
+  format: 'gfm' | 'html' | 'drawn';
   sourceStart: number;
   sourceEnd: number;
   rowCount: number;
