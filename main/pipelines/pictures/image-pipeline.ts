@@ -110,8 +110,9 @@ async function examine(
   // Parts of a long picture are searched first, the whole text last.
   let latest: PictureTextFindings | undefined;
   const detect: TextDetector = async (text, senders) => {
-    latest = await detectPictureText(engine, text, fileName, options, senders);
-    return latest.matches;
+    const found = await detectPictureText(engine, text, fileName, options, senders);
+    if (senders) latest = found;
+    return found.matches;
   };
   const read = await new ImageProcessor(ocr.runner, engine.nameSearch).processImage(picture, detect, options);
   const { canonicalText } = read;

@@ -80,10 +80,11 @@ export class VisualTableSearch {
     this.#search = search;
   }
 
-  /** To be called in the order of the pages, without having to wait for the page before. */
-  async add(pageNumber: number, tokens: readonly LayoutToken[]): Promise<void> {
+  /** To be called in the order of the pages, without having to wait for the page before. Answers its cells. */
+  async add(pageNumber: number, tokens: readonly LayoutToken[]): Promise<readonly VisualTableCell[]> {
     const { page } = this.#read(pageNumber, tokens);
     page.found = await this.#searchCells(page.cells, collectVisualTableEvidence(page.cells));
+    return page.cells;
   }
 
   #read(pageNumber: number, tokens: readonly LayoutToken[]) {

@@ -16,6 +16,7 @@ import { prepareImageForOcr, rescaleOcrBoxes } from '#main/ocr/runner/image-prep
 import { rethrowCancellation, throwIfOcrAborted } from '#main/ocr/runner/ocr-abort.ts';
 import type { OcrRunner } from '#main/ocr/runner/ocr-runner.ts';
 import { computeOcrTimeoutMs } from '#main/ocr/runner/ocr-timeout.ts';
+import { partAtCells, textsInCells } from '#main/pipelines/pdf/text/detection/part-at-cells.ts';
 import type { PipelineProgress, PipelineProgressCallback } from '#main/pipelines/pipeline-events.ts';
 import { turnMatchBack, turnSize } from '#main/pipelines/turned-back.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
@@ -43,8 +44,11 @@ export interface UprightPicture extends Size {
   bytes: Uint8Array;
 }
 
-/** Answers matches whose positions index the text, as those of the names above messages do. */
-export type TextDetector = (text: string, senders: readonly TextSpan[]) => Promise<PIIMatch[]>;
+/**
+ * Answers matches whose positions index the text, as those of the names above messages do. Without such names, the text is but
+ * some cells that are read again.
+ */
+export type TextDetector = (text: string, senders?: readonly TextSpan[]) => Promise<PIIMatch[]>;
 
 export interface ImageProcessingOptions {
   cancelSignal?: AbortSignal;
@@ -109,7 +113,7 @@ export class ImageProcessor {
       withoutNextLabels(await detectOnPage(page, detect), page.lines),
       page.lines,
     );
-    const inTables = withSettledTables(await withTableMatches(found, page, this.#search));
+    const inTables = withSettledTables(await withTableMatches(found, page, this.#search, detect));
     const apart = withoutJoinedCells(inTables, page.lines);
     const matches = withSumsInColumns(apart, page.lines);
     throwIfOcrAborted(cancelSignal);
@@ -173,12 +177,15 @@ async function withTableMatches(
   matches: PIIMatch[],
   { lines, fullText }: OcrTextPage,
   search: NameSearch,
+  detect: TextDetector,
 ): Promise<PIIMatch[]> {
   try {
     const ranges = lines.map(({ charOffsets: [start, end] }, itemIndex) => ({ itemIndex, start, end }));
     const tokens = ocrLinesToLayoutTokens(lines, 1, 'image', ranges);
     const inTables = await detectVisualTableEntities(tokens, fullText, 'image', search);
-    return withHeadedCells(mergeVisualTableMatches(matches, inTables).matches, inTables.cells, tokens);
+    const cells = textsInCells(tokens, 0, inTables.cells);
+    const parted = await partAtCells(fullText, cells, matches, (text) => detect(text));
+    return withHeadedCells(mergeVisualTableMatches(parted, inTables).matches, inTables.cells, tokens);
   } catch (error) {
     // Tables only add to what the text gave.
     appendCrashLog(`tables not searched format=image code=${crashLogCode(error)}`);

@@ -16,7 +16,7 @@ import { withoutSpace } from '#shared/without-space.ts';
 import type { PageReading } from '../extraction/structured-extraction.ts';
 import { joinPdfPages, locateTextPdfMatches, shiftMatch } from '../pdf-text.ts';
 import { elapsedOf, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
-import { withoutNextCell } from './next-cell.ts';
+import { partAtCells } from './part-at-cells.ts';
 import { runStrategy } from './run-strategy.ts';
 import { searchTables } from './table-stage.ts';
 
@@ -49,8 +49,7 @@ async function detectStructuredPdfPage(
     }
   }
   const lines = recognizedLinesOf(page);
-  const found = withoutNextCell(page, matches);
-  return run.engine.applyWorkspaceForceSkip(lines.length === 0 ? found : inRecognized(page, lines, found));
+  return lines.length === 0 ? matches : inRecognized(page, lines, matches);
 }
 
 function inRecognized(page: PdfSourcePage, lines: readonly PlacedLine[], matches: PIIMatch[]): PIIMatch[] {
@@ -121,14 +120,26 @@ export class PageDetection {
   async add(page: PdfSourcePage, reading: PageReading): Promise<void> {
     throwIfCancelled(this.#run);
     const before = this.#lastPage;
-    const search = Promise.all([
-      detectStructuredPdfPage(this.#run, page, reading.pageCount, this.#watermarks),
-      searchTables(this.#run, this.#tables, page, reading.offset),
-    ]);
-    this.#lastPage = Promise.all([search, before]).then(([[found]]) => this.#handOver(page, reading, found));
+    const search = this.#search(page, reading);
+    this.#lastPage = Promise.all([search, before]).then(([found]) => this.#handOver(page, reading, found));
     // Its failure counts when its turn comes, and not at all when the reading ends before.
     this.#lastPage.catch(() => undefined);
     await before;
+  }
+
+  async #search(page: PdfSourcePage, { pageCount, offset }: PageReading): Promise<PIIMatch[]> {
+    const run = this.#run;
+    const [found, cells] = await Promise.all([
+      detectStructuredPdfPage(run, page, pageCount, this.#watermarks),
+      searchTables(run, this.#tables, page, offset),
+    ]);
+    const { engine, fileName, options } = run;
+    const { text, pageNumber } = page;
+    const parted = await partAtCells(text, cells, found, (inCells, pageStarts) => {
+      const { strategy } = engine.router.selectStrategy(text, fileName, options.overrideDocType);
+      return runStrategy(run, strategy, inCells, { pageNumber, pageStarts });
+    });
+    return engine.applyWorkspaceForceSkip(parted);
   }
 
   finish(): Promise<void> {

@@ -10,18 +10,21 @@ import type { PdfSourcePage, PdfTextBlock } from '#shared/pdf/source-page.ts';
 import { glyphBoxes, LEVEL_TEXT } from '#shared/pdf/span-location.ts';
 import type { PdfText } from '../pdf-text.ts';
 import { passOnCancellation, type TextPdfRun, throwIfCancelled } from '../text-pdf-run.ts';
+import { type CellText, textsInCells } from './part-at-cells.ts';
 
-/** To be called in the order of the pages. */
+/** To be called in the order of the pages. Answers which stretches of the page's text stand in which cell. */
 export async function searchTables(
   run: TextPdfRun,
   tables: VisualTableSearch,
   page: PdfSourcePage,
   offset: number,
-): Promise<void> {
+): Promise<CellText[]> {
   try {
-    await tables.add(page.pageNumber, layoutTokensOf(page, offset));
+    const tokens = layoutTokensOf(page, offset);
+    return textsInCells(tokens, offset, await tables.add(page.pageNumber, tokens));
   } catch (error) {
     leaveTables(run, error);
+    return [];
   }
 }
 
