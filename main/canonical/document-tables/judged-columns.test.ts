@@ -40,6 +40,21 @@ test('sums are found under headings that no list knows, and measured values are 
   expect(sumsIn(strengths)).toEqual([]);
 });
 
+test('two customers show that sums are listed by their age', () => {
+  const owed = [
+    ['客户', '30天以内', '31-60天'],
+    ['青禾商贸有限公司', '539176', '142568'],
+    ['云舟物流有限公司', '633352', '892392'],
+  ];
+  expect(sumsIn(owed, '账龄明细')).toHaveLength(4);
+  const staff = [
+    ['部门', '1年以内', '1-2年'],
+    ['生产部', '12', '35'],
+    ['仓储部', '4', '9'],
+  ];
+  expect(sumsIn(staff, '工龄统计')).toEqual([]);
+});
+
 test('beside the labels of a form the telephone below a sum is none', () => {
   const form = [
     ['金额', '1,000元整'],
@@ -60,6 +75,18 @@ test('firms are told by their column where its heading says nothing', () => {
   expect(found.map(({ cell, field }) => `${field} ${cell.text}`)).toEqual(
     ['青禾科技', '云舟贸易', '海桐物业服务', '屹桦建筑'].map((name) => `机构名称 ${name}有限公司`),
   );
+});
+
+test('firms are found under English headings, whatever they are called', () => {
+  const payments = [
+    ['Date', 'Description', 'Debit', 'Balance', 'Counterparty'],
+    ['05 Aug 2031', 'Card payment', '254.09', '49745.91', 'Maple Street Bakery'],
+    ['06 Aug 2031', 'Wire transfer', '583.46', '49162.45', 'Halden & Sons'],
+    ['07 Aug 2031', 'Card payment', '811.27', '48351.18', 'Red Brick Studio'],
+  ];
+  const found = tablesOf(payments).flatMap((table) => fieldsByColumn(table));
+  const firms = found.filter(({ field }) => field === '当事人').map(({ cell }) => cell.text);
+  expect(firms).toEqual(['Maple Street Bakery', 'Halden & Sons', 'Red Brick Studio']);
 });
 
 test('a firm behind its label heads no column', () => {

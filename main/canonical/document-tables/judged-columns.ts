@@ -25,11 +25,14 @@ const MOST_HEADER_ROWS = 2;
 const AMBIGUOUS = '单位';
 /** Numbers of people look much like sums. */
 const LEAST_FOR_SUMS = 2;
-const KINDS: ReadonlyMap<string, Kind> = new Map([
-  ['金额', 'sum'],
-  ['姓名', 'person'],
-  ['机构名称', 'firm'],
-  ['联系地址', 'place'],
+/** 逾期30天以内, 31-60天, 1-2年: for how long sums have been owed */
+const IS_AGE = /^(?:逾期)?\d+(?:[-~至]\d+)?(?:天|日|个月|月|年)(?:以[内上下])?$/;
+const KINDS: ReadonlyMap<string, readonly Kind[]> = new Map([
+  ['金额', ['sum']],
+  ['姓名', ['person']],
+  ['机构名称', ['firm']],
+  ['当事人', ['person', 'firm']],
+  ['联系地址', ['place']],
 ]);
 /** What stands before a table may also be the end of a paragraph. */
 const LONGEST_TITLE = 40;
@@ -113,12 +116,14 @@ function isSure({ headers, fields, weights = {} }: SheetRegion, colIndex: number
   if (fields[colIndex] === '证照编号') return NUMBERS_PAPERS.test(heading);
   const isNamed = classifyHeaderField(heading) === fields[colIndex];
   if (isNamed && matterOf(heading) !== 'total' && heading !== AMBIGUOUS) return true;
-  const kind = KINDS.get(fields[colIndex]);
-  const margin = kind === 'sum' ? LEAST_FOR_SUMS : CLEARLY;
+  const kinds = KINDS.get(fields[colIndex]);
+  const margin = fields[colIndex] === '金额' && !IS_AGE.test(heading) ? LEAST_FOR_SUMS : CLEARLY;
   const own = weights[colIndex] ?? {};
   return (
-    kind !== undefined &&
-    Object.entries(own).every(([other, weight]) => other === kind || weight + margin <= (own[kind] ?? 0))
+    kinds !== undefined &&
+    Object.entries(own).every(
+      ([other, weight]) => kinds.includes(other as Kind) || weight + margin <= (own[kinds[0]] ?? 0),
+    )
   );
 }
 

@@ -103,6 +103,17 @@ test('cells without padding, which their texts fill', () => {
   ]);
 });
 
+test('people of one department, which is named once, keep their rows', () => {
+  const rows = [
+    ['综合办', '邬湛', '629803', '159 7721 8364', 'B07'],
+    ['', '嵇明月', '697276', '189 7718 2635', 'B08'],
+    ['', '韦江南', '682564', '137 7105 2646', 'C11'],
+  ];
+  expect(read(rows, { columns: [0, 60, 100, 140, 210] })).toBe(
+    rows.map((row) => row.join(' ').trim()).join('\n'),
+  );
+});
+
 test('people without a number of their own keep their rows', () => {
   const rows = [
     ['姓名', '证件', '住址'],

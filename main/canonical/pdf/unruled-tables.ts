@@ -64,6 +64,13 @@ function areTwoRows(row: readonly Level[], { lines }: Level): boolean {
   );
 }
 
+/** 154 5364 7228, 91330106MA27X8LQ4M, wangwei@qinghe.example */
+function isWholeValue(line: Line): boolean {
+  const text = textOf(line).replace(/\s/g, '');
+  const isNumber = WHOLE_NUMBER.test(text) || CODE.test(text) || isIdNumberLayout(text.toUpperCase());
+  return isNumber || (text.includes('@') && areOneMailAddress(text, ''));
+}
+
 const isNameWith = (upper: string, end: string): boolean =>
   end.length === 1 && isPlausibleShortName(upper + end);
 
@@ -324,10 +331,19 @@ function goesOn(
     CUT_NUMBER.test(above!.blocks.at(-1)!.text) && NUMBER_END.test(blocks[0].text);
   // Cells that break numbers break any text.
   const breaksNumbers = columns.some((column) => column.breaksNumbers);
-  const mayWrap = ({ colIndex = 0 }: Line) =>
-    breaksNumbers || columns[colIndex].right - columns[colIndex].left >= MIN_WRAPPED_WIDTH * height;
+  const isWide = ({ colIndex = 0 }: Line) =>
+    columns[colIndex].right - columns[colIndex].left >= MIN_WRAPPED_WIDTH * height;
+  const mayWrap = (line: Line) => breaksNumbers || isWide(line);
   const isInRow = below.some(({ endsNumber }) => endsNumber);
   const lacksCells = lines.length < row[0].lines.length;
+  // 综合办 stands once for several people, each with a number of his own.
+  const isNumberOfOther = (line: Line) => isWholeValue(line) && isWholeValue(line.above!);
+  const isWhole = (line: Line) => textOf(line).length > 1 && !(isWide(line) && isWrapped(line, columns));
+  const isNextPerson =
+    below.length > 1 &&
+    below.length >= row[0].lines.length - 1 &&
+    below.some(isNumberOfOther) &&
+    below.every((line) => isNumberOfOther(line) || isWhole(line));
   // The first column has its next text where the next row begins. But nobody is called 衡: it ends 覃湛衡.
   const endsName = ({ blocks: [{ text }], above, colIndex = 0 }: Line) => {
     if (isInRow) return /^\p{Script=Han}$/u.test(text);
@@ -351,6 +367,7 @@ function goesOn(
   // 浙江省杭, 州市西湖 and 区文三路: a cell that has wrapped goes on, however narrow it is.
   const hasWrapped = ({ above }: Line) => above!.above !== undefined && row.includes(above!.above.level);
   return (
+    !isNextPerson &&
     below.length === next.length &&
     below.every((line) => mayGoOn(line) && (isInRow || isWrapped(line, columns))) &&
     below.some((line) => mayWrap(line) || isCutNumber(line) || (isRest && endsName(line)) || hasWrapped(line))

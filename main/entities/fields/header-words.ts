@@ -32,7 +32,7 @@ const ENGLISH_HEADERS: readonly [header: RegExp, plain: string][] = [
     '姓名',
   ],
   [
-    /^(?:author|creator|sender|receiver|recipient|consignee|applicant|payee|payer|buyer|seller|purchaser|customer|client|shipper|tenant|landlord|(?:bill|invoice|sold)to|paidby|kehu(?:mingcheng)?)(?:name)?$/,
+    /^(?:author|creator|sender|receiver|recipient|consignee|applicant|payee|payer|buyer|seller|purchaser|customer|client|shipper|tenant|landlord|counterparty|(?:bill|invoice|sold)to|paidby|kehu(?:mingcheng)?)(?:name)?$/,
     '客户',
   ],
   // Their column has to agree: under driver may stand a program.
@@ -97,6 +97,9 @@ const TAIWAN_WORDS: Readonly<Record<string, string>> = {
   楼宇: '小区',
 };
 
+/** Net amount in Currency, VAT amount in CZK */
+const IN_CURRENCY = /(?<=[a-z])\s?in\s?(?:[A-Z]{3}|[Cc]urrency)$/;
+
 /** 房號 and "Room No." say 房号. */
 export function headerInPlainWords(header: string): string {
   if (/\p{Script=Han}/u.test(header)) {
@@ -106,6 +109,8 @@ export function headerInPlainWords(header: string): string {
       .replace('帐号', '账号');
     return (simplified !== header && TAIWAN_WORDS[simplified]) || simplified;
   }
+  const matter = header.replace(IN_CURRENCY, '');
+  if (matter !== header && headerInPlainWords(matter) === '金额') return '金额';
   const spelt = header.replace(/[\s.]/g, '').toLowerCase();
   const joined = spelt.replaceAll('_', '');
   return ENGLISH_HEADERS.find(([pattern]) => pattern.test(joined) || pattern.test(spelt))?.[1] ?? header;

@@ -30,6 +30,12 @@ test('what counts the rows of a list says nothing of the words behind it', () =>
     ['2.报价', '30', '28'],
   ];
   expect(fieldsIn(rows)).toEqual(['1.负责人: 无', '2.报价: 无']);
+  const balances = [
+    ['单位名称', '金额'],
+    ['云舟', '35000'],
+    ['1.期初余额', '250000'],
+  ];
+  expect(fieldsIn(balances)).toEqual(['云舟: 机构名称', '35000: 金额', '250000: 金额']);
 });
 
 test('in a form the label stands in front of its value', () => {

@@ -230,7 +230,10 @@ function readRow(
     const announced = header && fieldIfLabel(header);
     const isLabel = labels.isLabel(cell.cell.text);
     if (header && announced && announced !== 'free') {
-      if (!isLabel) found.set(cell.cell, { ...announcedBy(header, announced, cell), isUnderHeader: true });
+      // 1.期初余额 below 单位名称, where another table begins
+      const isCounted = NAMES.has(announced) && labels.isLabel(withoutHeadingMarks(cell.cell.text));
+      if (!isLabel && !isCounted)
+        found.set(cell.cell, { ...announcedBy(header, announced, cell), isUnderHeader: true });
       continue;
     }
     // In front of each value stands its label, so that a word behind one is its value, whatever else it may be.

@@ -1,6 +1,8 @@
 // The columns of a table without lines: between two of them runs a gutter that no text crosses.
+import { fieldOfLabel } from '#main/entities/fields/labelled-fields.ts';
 import { rightOf } from '#shared/geometry/box-math.ts';
 import { median } from '#shared/numbers.ts';
+import { weightedTextWidth } from './char-widths.ts';
 import { type ColumnGroup, type GroupedLine, groupOf, piecesOf } from './column-groups.ts';
 import type { LayoutToken } from './layout-tokens.ts';
 
@@ -78,11 +80,15 @@ function withHeadings(columns: readonly Column[], rows: readonly GroupedLine[]):
   const firstValues = rows.findIndex(
     (row) => isOfList(row) && row.groups.some(({ text }) => IS_VALUE.test(text)),
   );
+  // Payslips have their headings again for each person, and a page may begin between the two.
+  const headsNext =
+    firstValues === 0 && rows.length > 1 && !rows[1].groups.some(({ text }) => /\d/.test(text));
+  const isHeading = (index: number) => index < firstValues || (headsNext && index === 1);
   const joined: { column: Column; filled: ReadonlySet<number> }[] = [];
   for (const column of columns) {
     const isFilled = (index: number) => rows[index].line.tokens.some((token) => isWithin(column, token));
     const filled = new Set([...rows.keys()].filter(isFilled));
-    const isHeaded = (own: ReadonlySet<number>) => [...own].some((index) => index < firstValues);
+    const isHeaded = (own: ReadonlySet<number>) => [...own].some(isHeading);
     const last = joined.at(-1);
     if (
       last &&
@@ -153,18 +159,41 @@ export function findGutters(block: readonly GroupedLine[]): GutteredBlock[] | un
   return undefined;
 }
 
+/** 期末欠款账期（天）: headings that fill their columns touch each other and are read as one. None where they are one. */
+function headingsIn(token: LayoutToken, [own, next, ...others]: readonly Column[]): LayoutToken[] {
+  const { text, bbox } = token;
+  if (!next) return fieldOfLabel(text) ? [token] : [];
+  for (let at = 1; at < text.length; at++) {
+    const width = (bbox.width * weightedTextWidth(text.slice(0, at))) / weightedTextWidth(text);
+    const x = bbox.x + width;
+    if (x < own.right || x > next.left || !fieldOfLabel(text.slice(0, at))) continue;
+    const rest = { ...token, text: text.slice(at), bbox: { ...bbox, x, width: bbox.width - width } };
+    const headings = headingsIn(rest, [next, ...others]);
+    if (headings.length > 0)
+      return [{ ...token, text: text.slice(0, at), bbox: { ...bbox, width } }, ...headings];
+  }
+  return [];
+}
+
 /** The texts of a line by column. What runs over several stands in the first of them. */
 export function placeInColumns(
   { line }: GroupedLine,
   columns: readonly Column[],
 ): (ColumnGroup & { column: number; span: number })[] {
   const placed = new Map<number, { tokens: LayoutToken[]; span: number }>();
-  for (const token of line.tokens) {
-    const { x, width } = token.bbox;
-    const touched = [...columns.keys()].filter((index) => {
+  const touchedBy = ({ bbox: { x, width } }: LayoutToken) =>
+    [...columns.keys()].filter((index) => {
       const { left, right } = columns[index];
       return Math.min(right, x + width) - Math.max(left, x) > LEAST_WITHIN * Math.min(width, right - left);
     });
+  const tokens = line.tokens.flatMap((token) => {
+    const touched = touchedBy(token).map((index) => columns[index]);
+    const headings = touched.length > 1 ? headingsIn(token, touched) : [];
+    return headings.length > 0 ? headings : [token];
+  });
+  for (const token of tokens) {
+    const { x, width } = token.bbox;
+    const touched = touchedBy(token);
     // A heading may end before the sums of its column begin.
     const next = columns.findIndex(({ right }) => right >= x + width);
     const column = touched[0] ?? (next < 0 ? columns.length - 1 : next);

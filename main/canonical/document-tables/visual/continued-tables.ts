@@ -12,7 +12,7 @@ export interface TablePart {
   headings: readonly VisualTableCell[];
 }
 
-/** So many rows of a part show what heads it. */
+/** So many rows of a part show what heads it, and as many at its end whether another list has begun there. */
 const ROWS_ASKED = 40;
 /** Further down may stand the headings of another table. */
 const ROWS_BELOW = 3;
@@ -43,10 +43,16 @@ const share = (one: Stretch, other: Stretch): number =>
   (Math.min(one.right, other.right) - Math.max(one.left, other.left)) /
   Math.min(one.right - one.left, other.right - other.left);
 
+/** A title over several columns stands in one of them, and may begin further left. */
+function leftOf(cells: readonly VisualTableCell[]): number {
+  const lefts = cells.map(({ bbox }) => bbox.x).sort((a, b) => a - b);
+  return lefts[lefts.length > 2 ? 1 : 0];
+}
+
 /** Where the columns stand, told by the cells that keep to one each. */
 function columnsOf({ cells }: VisualTableRegion): Extent[] {
   const columns = [...groupBy(cells, ({ colIndex }) => colIndex)]
-    .map(([colIndex, own]) => ({ colIndex, own, left: Math.min(...own.map(({ bbox }) => bbox.x)) }))
+    .map(([colIndex, own]) => ({ colIndex, own, left: leftOf(own) }))
     .sort((a, b) => a.left - b.left);
   return columns.map(({ colIndex, own, left }, index) => {
     const end = columns[index + 1]?.left ?? Number.POSITIVE_INFINITY;
@@ -133,13 +139,18 @@ export function isPartOfTable(
   );
 }
 
+const textOfRow = (cells: readonly VisualTableCell[], row: number): string =>
+  cells.flatMap(({ rowIndex, text }) => (rowIndex === row ? text : [])).join('|');
+
 function headingsIn(
   { region: above, headings }: TablePart,
   region: VisualTableRegion,
   columns: ReadonlyMap<number, number>,
 ): readonly VisualTableCell[] {
   const rowsAsked = headings.length > 0 ? ROWS_BELOW : ROWS_ASKED;
-  const asked = above.cells.filter(({ rowIndex }) => rowIndex < rowsAsked);
+  // MERCHANT | 商户 is one of a list of words.
+  const lastAsked = above.colCount >= FEWEST_IN_ROW ? above.rowCount - ROWS_ASKED : above.rowCount;
+  const asked = above.cells.filter(({ rowIndex }) => rowIndex < rowsAsked || rowIndex >= lastAsked);
   const upper = [...headings, ...asked].flatMap((cell) => {
     const colIndex = columns.get(cell.colIndex);
     return colIndex === undefined ? [] : { ...cell, colIndex, tableId: region.tableId };
@@ -147,10 +158,12 @@ function headingsIn(
   if (upper.length === 0) return [];
   const rows = [...new Set(upper.map(({ rowIndex }) => rowIndex))].sort((a, b) => a - b);
   const rowOf = new Map(rows.map((rowIndex, index) => [rowIndex, index]));
+  // Payslips have their headings again for each person.
+  const isRepeated = textOfRow(upper, rows.at(-1)!) === textOfRow(region.cells, 1);
   const moved = [
     ...upper.map((cell) => ({ ...cell, rowIndex: rowOf.get(cell.rowIndex)! })),
     ...region.cells
-      .filter(({ rowIndex }) => rowIndex < ROWS_BELOW)
+      .filter(({ rowIndex }) => rowIndex < (isRepeated ? 1 : ROWS_BELOW))
       .map((cell) => ({ ...cell, rowIndex: cell.rowIndex + rows.length })),
   ];
   const cells = tableGrids(moved)[0]?.cells ?? [];

@@ -91,8 +91,12 @@ function cellsOf(
   { source, tableId, pageNumber, bbox }: VisualTableRegion,
 ): VisualTableCell[] {
   const slack = SAME_EDGE * height;
-  // 签字 heads a column that nobody has filled in, so that it has no borders either.
-  const tokens = all.filter((token) => token.bbox.x < rightOf(bbox) - slack);
+  // 签字 heads a column that nobody has filled in.
+  const tokens = all.filter(
+    (token) =>
+      token.bbox.x < bbox.x - slack ||
+      columns.some(({ left, right }) => token.bbox.x < right - slack && rightOf(token.bbox) > left + slack),
+  );
   const columnOf = ({ bbox }: LayoutToken) =>
     columns.find(({ left, right }) => bbox.x >= left - slack && rightOf(bbox) <= right + slack);
   const runsOn = (token: LayoutToken, index: number) =>

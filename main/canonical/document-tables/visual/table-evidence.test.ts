@@ -3,6 +3,7 @@ import { BlacklistManager } from '#main/entities/word-lists.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { layoutToken, tableTokens } from '#tests/helpers/documents/layout-tokens.ts';
 import { extractOrgNamesFromCellText } from '../cells/cell-org-names.ts';
+import type { LayoutToken } from '../layout/layout-tokens.ts';
 import { collectVisualTableEvidence } from './table-evidence.ts';
 import {
   annotateVisualTableContext,
@@ -112,6 +113,45 @@ describe('the context of a table', () => {
     const { left } = annotateVisualTableContext(1, [regions[0]], []);
     const { cells } = annotateVisualTableContext(2, [regions[1]], [], left);
     expect(cells.at(-1)!.inheritedColumnLabel).toBe('支出');
+  });
+
+  const payslip = ['姓名', '奖金', '社保'];
+  const members = Array.from({ length: 45 }, (_, index) => ['王小明', `138${10_000_000 + index}`, '一组']);
+  const title = layoutToken('青禾商贸有限公司二〇三一年五月工资明细', 73, 80);
+  it.each<[string, LayoutToken[], string[][]]>([
+    [
+      'the foot of the page, where the next payslip has the same',
+      tableTokens(COLUMNS, [payslip, ['王小明', '800', '412.50'], payslip]),
+      [['李丽', '650', '398.20'], payslip, ['陈晨', '900', '405.10']],
+    ],
+    [
+      'a second list, which began at the foot of a long page',
+      tableTokens(COLUMNS, [
+        ['姓名', '电话', '班组'],
+        ...members,
+        ['收款人', '奖金', '社保'],
+        ['陈晨', '900', '405.10'],
+      ]),
+      [
+        ['李丽', '650', '398.20'],
+        ['王小明', '800', '412.50'],
+      ],
+    ],
+    [
+      'columns above which a title begins further left',
+      [
+        ...[title, layoutToken('单位：元', 420, 80)],
+        ...tableTokens(COLUMNS, [payslip, ['王小明', '800', '412.50'], ['陈晨', '900', '405.10']]),
+      ],
+      [
+        ['欧阳丽', '650', '398.20'],
+        ['赵晓伟', '700', '388.00'],
+      ],
+    ],
+  ])('takes it over from %s', (_name, page, rows) => {
+    const cells = annotated([...page, ...tableTokens(COLUMNS, rows, { pageNumber: 2 })]);
+    const [, bonus] = cells.filter(({ pageNumber }) => pageNumber === 2);
+    expect(bonus.inheritedColumnLabel?.split('/').at(-1)).toBe('奖金');
   });
 
   it.each([

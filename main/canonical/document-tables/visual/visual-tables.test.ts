@@ -313,11 +313,14 @@ it('reads the tokens of a ruled table with too few texts like any others', () =>
   expect(tables[0].cells).toHaveLength(5);
 });
 
-it('takes the headings above the first drawn line into the table', () => {
+it.each([0, 100])('takes the headings above the first drawn line into the table: %i', (emptyColumn) => {
+  const tokens = ruledTokens(['王小明', '86712345', '李丽', '86712346'], 0, 100);
+  // 签字 heads a column that nobody has filled in, with borders or without.
+  for (const { vectorTableCell } of tokens) vectorTableCell!.tableBBox!.width += emptyColumn;
   const tables = reconstructVisualTables([
     layoutToken('通讯录', 120, 70),
-    ...['姓名', '电话'].map((text, column) => layoutToken(text, 45 + 100 * column, 88)),
-    ...ruledTokens(['王小明', '86712345', '李丽', '86712346'], 0, 100),
+    ...['姓名', '电话', '签字'].map((text, column) => layoutToken(text, 45 + 100 * column, 88)),
+    ...tokens,
   ]);
   expect(tables.map(rowsOf)).toEqual([
     [
@@ -349,6 +352,40 @@ it.each(['pdf-native', 'image'] as const)(
     expect(tablesIn(rentTokens(source))).toEqual([RENTS]);
   },
 );
+
+it('does so on a page that begins below the headings of a payslip', () => {
+  const slips = [RENTS[1], RENTS[0], RENTS[2]];
+  const tokens = slips.flatMap((row, line) =>
+    row.map((text, column) => {
+      const x = 50 + 100 * column + (text.includes('.') ? 96 - 5 * text.length : 0);
+      return layoutToken(text, x, 100 + 15 * line);
+    }),
+  );
+  expect(tablesIn(tokens)).toEqual([slips]);
+});
+
+it('parts headings that fill their columns and touch each other', () => {
+  const heads = ['客户', '期末欠款账期（天）', '业务员'];
+  const values = [
+    ['青禾商贸', '35000', '30', '王小明'],
+    ['云舟物流', '4200', '60', '李丽'],
+    ['海桐建设', '18600', '45', '陈晨'],
+  ];
+  const rights = [0, 138, 190, 0];
+  const tokens = [
+    ...heads.map((text, index) => layoutToken(text, [50, 100, 194][index], 85)),
+    ...values.flatMap((row, line) =>
+      row.map((text, column) =>
+        layoutToken(
+          text,
+          rights[column] ? rights[column] - 5 * text.length : [50, 0, 0, 194][column],
+          100 + 15 * line,
+        ),
+      ),
+    ),
+  ];
+  expect(tablesIn(tokens)[0]).toEqual([['客户', '期末欠款', '账期（天）', '业务员'], ...values]);
+});
 
 it('does so below a line that only dates the list', () => {
   const dated = ['日期', '2031-06-06'].map((text, column) => layoutToken(text, 50 + 100 * column, 85));
