@@ -33,6 +33,9 @@ describe('completeDocumentEntityOccurrences', () => {
   it('hides an entity wherever its text stands whole', () => {
     const cases: [type: string, seed: string, text: string, ...added: string[]][] = [
       ['org_name', '某某有限公司', '某某有限公司，某某有\n  限公司，某某有     限公司', '某某有\n  限公司'],
+      // The end of a page, which two short texts may have between them by chance.
+      ['address', '文三路188号', '文三路188号，住文三路\n\n188号'],
+      ['address', '杭州市文三路188号', '杭州市文三路188号，住杭州市文三\n\n路188号', '杭州市文三\n\n路188号'],
       ['phone', '87654321', '87654321，187654321，876543210，87654321', '87654321'],
       ['uscc', '91420100MA4K1XYZ0A', '91420100MA4K1XYZ0A，91420100MA4K1XYZ0A11', '91420100MA4K1XYZ0A'],
       ['bank_card', '(2023)', '储蓄卡(2023)，(2023)京0105民初1号，申请执行(2023)，借记卡 (2023)', '(2023)'],

@@ -124,9 +124,14 @@ const LAYOUT_GAP = new RegExp(`^[ \\t\\u00a0\\u3000${UNSEEN}]{0,4}(?:\\r?\\n[ \\
 const END_OF_BLOCK =
   /(?<=[^\n]{24}[\u4e00-\u9fa5])[ \t]{0,4}\r?\n[ \t]{0,4}\r?\n[ \t]{0,4}(?=[\u4e00-\u9fa5]{2})/y;
 
-/** Whether nothing but the layout parts two characters. */
-function isLayout(text: string, { start, end }: TextSpan): boolean {
-  if (LAYOUT_GAP.test(text.slice(start, end))) return true;
+/** A page may end within a text. Two paragraphs never make one as long as this by chance. */
+const PAGE_END = /^[ \t]{0,4}\r?\n[ \t]{0,4}\r?\n[ \t]{0,4}$/;
+const CLEAR_LENGTH = 8;
+
+/** Whether nothing but the layout parts two characters of a text. */
+function isLayout(text: string, { start, end }: TextSpan, length: number): boolean {
+  const gap = text.slice(start, end);
+  if (LAYOUT_GAP.test(gap) || (length >= CLEAR_LENGTH && PAGE_END.test(gap))) return true;
   END_OF_BLOCK.lastIndex = start;
   return END_OF_BLOCK.test(text) && END_OF_BLOCK.lastIndex === end;
 }
@@ -142,7 +147,8 @@ function findSeedPlaces(text: string, seedTexts: string[]): Map<string, TextSpan
   const isJoined = (first: number, end: number): boolean => {
     for (let at = first + 1; at < end; at++) {
       const gapStart = places[at - 1] + 1;
-      if (places[at] > gapStart && !isLayout(text, { start: gapStart, end: places[at] })) return false;
+      if (places[at] > gapStart && !isLayout(text, { start: gapStart, end: places[at] }, end - first))
+        return false;
     }
     return true;
   };

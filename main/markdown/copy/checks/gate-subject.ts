@@ -21,6 +21,8 @@ export interface MarkdownSafetyInput {
   expectedNonBlankPages: readonly number[];
   /** The reviewed text. */
   sourceText: string;
+  /** The same in the order in which the candidate tells it. */
+  sourceAsTold?: () => string;
   contentCoverage?: number;
   minimumContentCoverage?: number;
   requirePageSpans?: boolean;

@@ -15,6 +15,8 @@ interface Search {
   formOf: (text: string) => string;
   /** What the masks were put into. */
   source: string;
+  /** The same in the order of the output. */
+  sourceAsTold?: () => string;
   countInOutput: (forms: readonly string[]) => ReadonlyMap<string, number>;
 }
 
@@ -46,10 +48,16 @@ function residuesOf(
   const before = countPatternOccurrences(search.source, forms);
   const after = search.countInOutput(forms);
   const masked = countMaskedPlaces(subject, search.formOf, forms);
+  let told: ReadonlyMap<string, number> | undefined;
+  const countTold = (form: string) => {
+    told ??= countPatternOccurrences(search.sourceAsTold?.() ?? '', forms);
+    return told.get(form)!;
+  };
   return [...groups].flatMap(([form, group]) => {
     const places = Math.max(countDisjointSourceSpans(group), masked.get(form) ?? 0);
-    const allowed = Math.max(0, before.get(form)! - places);
     const found = after.get(form)!;
+    let allowed = Math.max(0, before.get(form)! - places);
+    if (found > allowed) allowed = Math.max(allowed, countTold(form) - places);
     if (found <= allowed) return [];
     const message = `同一审查原值最终残留 ${found} 处，允许最多 ${allowed} 处`;
     return [{ code: 'original-residual', message, operationId: group[0].operationId }];
@@ -77,6 +85,7 @@ function searchTornTexts({ input, reading, hidden, withoutPseudonyms }: GateSubj
   return {
     formOf: residueForm,
     source: residueForm(input.sourceText),
+    sourceAsTold: () => residueForm(input.sourceAsTold?.() ?? ''),
     countInOutput(forms) {
       const clear = forms.filter(isClear);
       return new Map([

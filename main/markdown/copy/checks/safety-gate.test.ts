@@ -112,6 +112,13 @@ test('what the review left alone may stay, and no more', () => {
       operationId: '张三:0',
     },
   ]);
+  // In the source, the next cell stands between the lines of the second one.
+  const torn = {
+    ...masked('住文三路188号。文三路乙方188号', ['文三路188号']),
+    sourceAsTold: () => '住文三路188号。文三路188号乙方',
+  };
+  expect(codesOf('住某。文三路188号乙方', torn)).toEqual([]);
+  expect(codesOf('住文三路188号。文三路188号乙方', torn)).toEqual(['original-residual']);
   const exempted = { ...input, exemptedOriginals: ['张 三'] };
   expect(evaluate('张三，张三，张三', exempted)).toMatchObject({ passed: true, keptByDesignCount: 3 });
 });

@@ -164,7 +164,7 @@ function evaluateAnchoredCandidate(
   { sanitization, layout }: MaskedDocument,
   candidate: MarkdownRenderCandidate,
 ): Evaluation {
-  const { document, replaced, ledger, operations, sourceText } = sanitization;
+  const { document, replaced, ledger, operations, sourceText, sourceTexts } = sanitization;
   const otherMasks = isConverted(candidate) ? replaced : undefined;
   const structure = scoreMarkdownStructure(candidate, document, layout, otherMasks);
   const safety = evaluateMarkdownSafety({
@@ -173,12 +173,26 @@ function evaluateAnchoredCandidate(
     operations,
     expectedNonBlankPages: expectedNonBlankPagesFor(request, document),
     sourceText,
+    sourceAsTold: () => sourceAsTold(sourceTexts, layout, candidate),
     contentCoverage: structure.unitCoverage,
     minimumContentCoverage: document.units.length > 0 ? 1 : undefined,
     requirePageSpans: request.sourceKind !== 'docx',
     exemptedOriginals: request.exemptedOriginals,
   });
   return { candidate, structure, safety };
+}
+
+/** Without the margins of the pages, and cell by cell: so the lines of a text meet that others part in the source. */
+function sourceAsTold(
+  sourceTexts: ReadonlyMap<string, string>,
+  layout: MaskedDocument['layout'],
+  { omittedPageNumberUnitIds }: MarkdownRenderCandidate,
+): string {
+  const omitted = new Set(omittedPageNumberUnitIds);
+  return layout
+    .flatMap(({ unitIds, table }) => table?.cells.flatMap((cell) => cell.unitIds) ?? unitIds)
+    .map((unitId) => (omitted.has(unitId) ? '' : sourceTexts.get(unitId)))
+    .join('\n');
 }
 
 function betterDraft(draft: Evaluation | undefined, evaluation: Evaluation): Evaluation | undefined {

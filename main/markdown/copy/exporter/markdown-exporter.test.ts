@@ -174,6 +174,21 @@ it('takes a Word file as it was converted, with the masks that it has there, and
   });
 });
 
+it('a text that the user left readable may run over the end of a page', async () => {
+  const address = '杭州市西湖区文三路188号';
+  const document = documentOfLines([
+    { text: '住址：杭州市西湖区', y: 740 },
+    { text: '1', x: 290, y: 800 },
+    { text: '文三路188号。', page: 2 },
+    `现住${address}。`,
+    { text: '2', x: 290, y: 800 },
+  ]);
+  const matches = [matchOf(document.text, address, { type: 'address', masked: '某地' })];
+  const { success, markdown } = await new MarkdownExporter().export(requestOf(document, { matches }));
+  expect(success).toBe(true);
+  expect(markdown).toMatch(/住址：.*杭州市西湖区.+文三路188号。.+现住某地。/s);
+});
+
 it('names the places that it could not find, and keeps what it has as a draft', async () => {
   const document = documentOf('甲方张三。', '乙方张三。');
   const lost = matchOf(document.text, '张三', { meta: { pdfRegionCoordinatesUnresolved: true } });

@@ -77,16 +77,24 @@ function coversJustTheText(
 
 function resolveBySourceOffsets(
   operation: ReviewedOperation,
-  { sourceText, unitsAt, unitsByPage }: ResolutionContext,
+  context: ResolutionContext,
 ): Resolution | undefined {
   const { original, pageNumber, sourceStart: start = -1, sourceEnd: end = -1 } = operation;
+  const { sourceText, unitsAt, unitsByPage } = context;
+  if (start < 0) return undefined;
   const whole = compactCompareText(original);
-  const written = compactCompareText(sourceText.slice(start, end));
-  const form = operation.isCutOff && whole.includes(written) ? written : whole;
-  if (start < 0 || !form || written !== form) return undefined;
-  const found = unitsAt({ start, end });
-  const covered = found.map(({ unit, inUnit }) => unit.text.slice(inUnit.start, inUnit.end)).join('');
-  if (compactCompareText(covered) !== form) return undefined;
+  const isOwn = (text: string) => {
+    const form = compactCompareText(text);
+    return form !== '' && (form === whole || (!!operation.isCutOff && whole.includes(form)));
+  };
+  let found = unitsAt({ start, end });
+  if (!isOwn(sourceText.slice(start, end))) {
+    // Between its halves stand the margins of two pages.
+    const own = new Set(unitsUnderBoxes(operation, context));
+    found = found.filter(({ unit }) => own.has(unit));
+  }
+  if (!isOwn(found.map(({ unit, inUnit }) => unit.text.slice(inUnit.start, inUnit.end)).join('')))
+    return undefined;
   const anchors = found.map(({ unit, inSource, inUnit }) => ({
     unitId: unit.unitId,
     pageNumber: canonicalUnitPageNumber(unit),

@@ -9,6 +9,7 @@ import type {
 } from '../records/sanitization.ts';
 import { buildReviewedOperations, type ReviewedOperation } from '../review/reviewed-operations.ts';
 import { compactCompareText, normalizeAnchoredSensitiveText } from '../text-forms.ts';
+import { restUnderBoxes } from './covered-rest.ts';
 import { groupReplacementValue, type MaskRules } from './group-mask.ts';
 import { buildLedger, replacementEntry, unplacedEntry, visualEntries } from './ledger.ts';
 import { groupOverlappingOccurrences, type OccurrenceGroup } from './occurrence-groups.ts';
@@ -49,7 +50,8 @@ export function sanitizeCanonicalForMarkdown(
 
   const torn = allowExpandedRedaction ? findTornTexts(units, operations) : [];
   const blockedForms = formsOf(forceBlockOriginals, compactCompareText);
-  const places = [...occurrences, ...torn].flatMap((place) =>
+  const known = [...occurrences, ...torn];
+  const places = [...known, ...restUnderBoxes(known, context)].flatMap((place) =>
     splitAtCells(place, (id) => units[orderOf(id)]),
   );
   const masked = groupOverlappingOccurrences(places, orderOf).map((group) =>
@@ -69,6 +71,7 @@ export function sanitizeCanonicalForMarkdown(
     document: scrubbed.document,
     replaced: scrubbed.replaced,
     sourceText,
+    sourceTexts: new Map(units.map(({ unitId, text }) => [unitId, text])),
     operations,
     ledger,
     complete: isResolved && ledger.accountedOperationCount === operations.length,

@@ -47,6 +47,8 @@ export interface CanonicalSanitization {
   replaced: ReplacedSpans;
   /** The units' texts before anything was replaced. */
   sourceText: string;
+  /** By unit id. */
+  sourceTexts: ReadonlyMap<string, string>;
   operations: ReviewedOperation[];
   ledger: SanitizationLedger;
   /** Whether every operation has its place. */

@@ -1,7 +1,7 @@
 // Where the confirmed texts stand in what is written, whoever marked them. Every export is held against it.
 import { doInTurns } from '#main/base/long-work.ts';
 import { documentOccurrenceWork } from '#main/entities/document-occurrences.ts';
-import { MatchList } from '#main/entities/matches/match-list.ts';
+import { contains, MatchList } from '#main/entities/matches/match-list.ts';
 import { markedTextOf } from '#main/markdown/copy/review/reviewed-operations.ts';
 import { throwIfAborted } from '#shared/abort-error.ts';
 import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
@@ -10,7 +10,7 @@ import { hasOnlyLabel } from '#shared/entities/only-label.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { textSeeker } from '#shared/entities/sought-texts.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { countPatternOccurrences } from '#shared/literal-finder.ts';
+import { countPatternOccurrences, findPatternMatches } from '#shared/literal-finder.ts';
 import { maskedParts } from '#shared/masked-parts.ts';
 import { replaceSpans } from '#shared/replace-spans.ts';
 import { trimmedTextOf } from '#shared/unknown-values.ts';
@@ -94,6 +94,20 @@ export async function findConfirmedPlaces(
   });
 }
 
+/** Wherever its letters stand, whatever they mean there: it counts only where a mask covers a part of it. */
+export function findByLetters(text: string, matches: readonly PIIMatch[]): ConfirmedPlace[] {
+  const offsets: number[] = [];
+  for (let at = 0; at < text.length; at += 1) if (text[at].trim() !== '') offsets.push(at);
+  const confirmed = confirmedTexts(matches);
+  return [...findPatternMatches(withoutSpace(text), [...confirmed.keys()])].flatMap(([key, found]) =>
+    found.flatMap(({ start, end }) => {
+      const span = { start: offsets[start], end: offsets[end - 1] + 1 };
+      const isOther = isShortCode(key) && !standsAlone(text, span);
+      return isOther ? [] : [{ ...span, match: confirmed.get(key)!.match }];
+    }),
+  );
+}
+
 interface ReadableText {
   /** In reading order. */
   places: ConfirmedPlace[];
@@ -158,7 +172,13 @@ export async function withUnmarkedPlaces(
     else for (const form of forms) unclear.add(form);
   }
   const places = await findConfirmedPlaces(text, matches, signal);
-  const unmarked = places.filter(
+  const known = new Set(places.map(({ start, end }) => `${start}:${end}`));
+  const cut = findByLetters(text, matches).filter((place) => {
+    const over = marked.overlapping(place);
+    const isCut = over.length > 0 && !over.some(({ position }) => contains(position, place));
+    return isCut && !known.has(`${place.start}:${place.end}`);
+  });
+  const unmarked = [...places, ...cut].filter(
     (place) => !marked.hasSpan(place) && !unclear.has(formOf(place)) && kept.overlapping(place).length === 0,
   );
   return [

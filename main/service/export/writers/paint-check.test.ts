@@ -166,6 +166,20 @@ it('marks a text also where another one reaches into it', async () => {
   }
 });
 
+it('marks a text whole where a shorter one has a part of it, as the paint does', async () => {
+  const text = '青禾云创签收。系统整合青禾云创数据集成方案，青禾负责。';
+  const at = (original: string, start: number): PIIMatch => ({
+    ...finding(original, '某', 'org_name'),
+    position: { start, end: start + original.length },
+  });
+  const marked = await withUnmarkedPlaces(taskWith(), text, [
+    at('青禾云创', 0),
+    at('青禾', 11),
+    at('青禾', 22),
+  ]);
+  expect(marked.slice(3).map(({ position }) => position)).toEqual([{ start: 11, end: 15 }]);
+});
+
 it('marks the other places of a text before a copy is made, but not those that stay readable', async () => {
   const text = '李敏霞付款，告知李敏霞到场，李敏霞签收';
   const at = (original: string, from = 0): PIIMatch => {

@@ -6,16 +6,20 @@ import { unitSpanRect } from '#main/markdown/copy/masking/unit-boxes.ts';
 import type { StoredOcrPage } from '#main/ocr/pages/ocr-data-cache.ts';
 import type { FindOpenPlaces } from '#main/visual/masks/mask-drawing.ts';
 import type { UnmaskedFinding } from '#shared/docx/masking-run.ts';
-import { isShortCode, standsAlone } from '#shared/entities/occurrence-boundaries.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { centreXOf, centreYOf, holdsCentre, intersectionOf, scaleRect } from '#shared/geometry/box-math.ts';
 import type { PageBox, Point, Rect, Size } from '#shared/geometry/boxes.ts';
 import { joinBoxesByLine } from '#shared/geometry/joined-boxes.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { findPatternMatches } from '#shared/literal-finder.ts';
 import type { CanonicalDocumentSidecar, CanonicalSidecarUnit } from '#shared/pdf/canonical-sidecar.ts';
 import { withoutSpace } from '#shared/without-space.ts';
-import { type ConfirmedPlace, confirmedTexts, findConfirmedPlaces, readingsOf } from './confirmed-texts.ts';
+import {
+  type ConfirmedPlace,
+  confirmedTexts,
+  findByLetters,
+  findConfirmedPlaces,
+  readingsOf,
+} from './confirmed-texts.ts';
 import type { ApplyTask } from './task.ts';
 
 interface ReadLine extends TextSpan {
@@ -174,20 +178,11 @@ function placesIn(
   whole: readonly ConfirmedPlace[],
 ): PlaceInText[] {
   const known = new Set(whole.map(({ start, end }) => `${start}:${end}`));
-  const offsets: number[] = [];
-  for (let at = 0; at < text.length; at += 1) if (text[at].trim() !== '') offsets.push(at);
-  const confirmed = confirmedTexts(matches);
-  const pieces = [...findPatternMatches(withoutSpace(text), [...confirmed.keys()])].flatMap(([key, found]) =>
-    found.flatMap(({ start, end }): PlaceInText[] => {
-      const span = { start: offsets[start], end: offsets[end - 1] + 1 };
-      const isOther = isShortCode(key) && !standsAlone(text, span);
-      if (isOther || known.has(`${span.start}:${span.end}`)) return [];
-      return [{ ...span, match: confirmed.get(key)!.match, isPiece: true }];
-    }),
-  );
-  return [...whole.map((place) => ({ ...place, isPiece: false })), ...pieces].sort(
-    (a, b) => a.start - b.start,
-  );
+  const pieces = findByLetters(text, matches).filter(({ start, end }) => !known.has(`${start}:${end}`));
+  return [
+    ...whole.map((place) => ({ ...place, isPiece: false })),
+    ...pieces.map((place) => ({ ...place, isPiece: true })),
+  ].sort((a, b) => a.start - b.start);
 }
 
 const lineRectOf = ({ anchors }: CanonicalSidecarUnit): Rect | undefined =>

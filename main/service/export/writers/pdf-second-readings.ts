@@ -2,6 +2,7 @@
 // a link repeats its address. Findings are marked once for each place. So a copy of the text has to hold each place
 // once, or it would show in the second text what is masked in the first.
 
+import { isSecondReading } from '#main/markdown/copy/masking/covered-rest.ts';
 import type { PIIMatch } from '#shared/entities/pii-match.ts';
 import { boxOverlapRatio } from '#shared/geometry/box-math.ts';
 import type { Rect } from '#shared/geometry/boxes.ts';
@@ -18,7 +19,6 @@ export interface ReviewedPdf {
   keptMatches?: PIIMatch[];
 }
 
-const SECOND_READINGS: readonly unknown[] = ['uncertain_ocr', 'annotation'];
 /** Two readings of one line differ in a few characters. */
 const SAME_LINE_SHARE = 0.5;
 const SAME_PLACE = 0.5;
@@ -60,9 +60,6 @@ function repeatedOnPage(units: readonly CanonicalSidecarUnit[]): CanonicalSideca
     return isRepeated;
   });
 }
-
-const isSecondReading = ({ structure }: CanonicalSidecarUnit) =>
-  SECOND_READINGS.includes(structure?.pdf?.sourceRole);
 
 function repeatsOthers(reading: CanonicalSidecarUnit, others: readonly CanonicalSidecarUnit[]): boolean {
   const beneath = others.filter((other) => sharePlace(reading, other)).map(({ text }) => text);

@@ -123,13 +123,16 @@ describe('without some of its pages', () => {
     expect(await writtenText(request, document)).toBe(text);
   });
 
-  it('hides what is left of a name, and the whole name elsewhere', async () => {
-    const twoPages = scanOf('甲：覃玉', '海到场，覃玉海离场。');
-    const bboxes = [boxOf(0, 2, 2), { ...boxOf(0, 0, 1), pageNumber: 2 }];
+  it.each([
+    ['what is left of a name', [1], '合同某到场，某离场。'],
+    ['both halves of a name, beside the margins of their pages', [], '甲：某第1页合同到场，某离场。'],
+  ])('hides %s, and the whole name elsewhere', async (_case, deletedPageNumbers, text) => {
+    const twoPages = scanOf('甲：覃玉\n第1页', '合同\n海到场，覃玉海离场。');
+    const bboxes = [boxOf(0, 2, 2), { ...boxOf(1, 0, 1), pageNumber: 2 }];
     const match = found('覃玉海', 0);
-    const wrapped = { ...match, position: { start: 2, end: 7 }, meta: { ...match.meta, bboxes } };
-    const request = { matches: [wrapped], deletedPageNumbers: [1] };
-    expect(await writtenText(request, twoPages)).toBe('某到场，某离场。');
+    const position = { start: 2, end: twoPages.text.indexOf('海') + 1 };
+    const wrapped = { ...match, position, meta: { ...match.meta, bboxes } };
+    expect(await writtenText({ matches: [wrapped], deletedPageNumbers }, twoPages)).toBe(text);
   });
 
   it('shows the first lines of two pages that are alike only by their masks', async () => {
