@@ -52,6 +52,15 @@ const USUAL_ANSWERS: BackEnd = {
   'desensitization:cancel': ({ requestId }) => ({ success: true, canceled: true, requestId }),
 };
 
+/** One for all tests: whatever an earlier test has left running makes its own active again. */
+const pinia = createPinia();
+
+function startStores(): void {
+  disposePinia(pinia);
+  Object.assign(pinia, createPinia());
+  setActivePinia(pinia);
+}
+
 export function startPage(backEnd: BackEnd = {}) {
   const answers = { ...USUAL_ANSWERS, ...backEnd } as Record<
     string,
@@ -85,8 +94,7 @@ export function startPage(backEnd: BackEnd = {}) {
     removeItem: (key: string) => stored.delete(key),
   });
 
-  let pinia = createPinia();
-  setActivePinia(pinia);
+  startStores();
   onTestFinished(() => {
     disposePinia(pinia);
     vi.unstubAllGlobals();
@@ -94,11 +102,7 @@ export function startPage(backEnd: BackEnd = {}) {
 
   return {
     /** New stores over the same local storage. */
-    reload(): void {
-      disposePinia(pinia);
-      pinia = createPinia();
-      setActivePinia(pinia);
-    },
+    reload: startStores,
     calls: <Channel extends RequestChannel>(channel: Channel) =>
       calls
         .filter((call) => call.channel === channel)
