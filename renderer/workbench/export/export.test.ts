@@ -225,6 +225,18 @@ test('the result counts as the preview does: a name once, though a line ends in 
   ]);
 });
 
+test('the button says that it works while one document is searched for readable texts', async () => {
+  const { page, items, exporting } = start(['a.docx'], { 'desensitization:find-known-names': undefined });
+  useDocuments().activeBatchDocId = items[0].id;
+  const view = { getReviewDraft: () => items[0].reviewDraft, triggerConfirm: vi.fn() };
+  useActiveReview().attachView(items[0], view as never);
+  const asked = exporting.requestExport();
+  await expect.poll(() => exporting.searching).toBe(true);
+  (await page.next('desensitization:find-known-names')).answer([[]]);
+  await asked;
+  expect([exporting.searching, view.triggerConfirm.mock.calls.length]).toEqual([false, 1]);
+});
+
 describe('what is sent', () => {
   test.each([
     ['default_star', ['张**', '138****5678'], 0],

@@ -52,8 +52,8 @@ import type { ConfirmedDocument } from './write/write-documents.ts';
 const PREVIEW_NOTICE_MS = 8000;
 const RESULT_UNCLEAR = '批量导出结果尚未全部确认，请核对输出目录和结果列表；已生成的文件保留。';
 
-/** For the few questions about one document, which need no list of stages. */
-const withoutDisplay: Stage = async (_text, _waitsFor, step) => step();
+/** A shorter search goes unnoticed, and leaves the focus on the button. */
+const NOTICEABLE_MS = 300;
 
 export const useExport = defineStore('workbench-export', () => {
   const documents = useDocuments();
@@ -73,6 +73,7 @@ export const useExport = defineStore('workbench-export', () => {
   /** Confirmed already when the preview of the pseudonyms came in between. */
   const earlierChoice = shallowRef<ExportOptionsSelection | null>(null);
   const asking = ref(false);
+  const searching = ref(false);
   const savingSingle = ref(false);
   const running = computed(() => savingSingle.value || preparation.stageText !== '' || progress.exportBusy);
   watch(running, (isRunning) => (session.isExporting = isRunning), { flush: 'sync' });
@@ -108,6 +109,17 @@ export const useExport = defineStore('workbench-export', () => {
     else batch.openBatchExportDialog();
   }
 
+  /** For one document, which needs no list of stages: the button says that it works. */
+  const onButton: Stage = async (_text, waitsFor, step) => {
+    const timer = setTimeout(() => (searching.value = waitsFor === 'work'), NOTICEABLE_MS);
+    try {
+      return await step();
+    } finally {
+      clearTimeout(timer);
+      searching.value = false;
+    }
+  };
+
   async function requestExport(): Promise<void> {
     await activeReview.settled();
     if (asking.value || !mayBegin()) return;
@@ -120,7 +132,7 @@ export const useExport = defineStore('workbench-export', () => {
       activeReview.syncActiveReviewIntoItem();
       const mayGoOn =
         (await confirmChangedOriginals([item])) &&
-        (await readableTexts.settleReadableTexts(withoutDisplay, [item], true));
+        (await readableTexts.settleReadableTexts(onButton, [item], true));
       if (mayGoOn) await activeReview.view?.triggerConfirm();
     } catch (error) {
       showToast(preparationFailureText(error), 'error');
@@ -244,6 +256,7 @@ export const useExport = defineStore('workbench-export', () => {
 
   return {
     running,
+    searching,
     optionsItem,
     earlierChoice,
     requestExport,
