@@ -147,6 +147,7 @@ test('as many characters are read as the configuration allows', () => {
     encodePiece(text, parseVocabulary('[UNK]\n【\n】\n甲\nJ'), 256).tokenIds;
   expect(bracketed('[甲]')).toEqual(bracketed('【甲】'));
   expect(bracketed('[J]')).not.toEqual(bracketed('【J】'));
+  expect(bracketed('[旺柴]')).not.toEqual(bracketed('【旺柴】'));
   const long = '甲'.repeat(450);
   expect([256, 512, 5000].map((maxLen) => encodePiece(long, vocabulary, maxLen).tokenIds.length)).toEqual([
     256, 452, 452,

@@ -86,8 +86,12 @@ export function encodePiece(text: string, vocabulary: Vocabulary, maxLen: number
 /** Far more characters than the model reads. */
 const LONGEST_PIECE = 8 * MOST_TOKENS;
 const INVISIBLE = new RegExp(`[\\r${UNSEEN}]`);
-/** The model knows names in wide brackets, and overlooks some of those in [王建国]. In references it takes 【J】 for a place. */
-const NARROW_BRACKETS = /\[([^[\]\n]{0,60}?[a-z\p{Script=Han}][^[\]\n]{0,60})\]/gu;
+/**
+ * The model knows names in wide brackets, and overlooks some of those in [王建国]. In references it takes 【J】 for a place, and
+ * in chats 【旺柴】 for a firm, which is a face.
+ */
+const NARROW_BRACKETS =
+  /\[(?!(?:旺柴|嘿哈|坏笑|呲牙|怄火|[左右]哼哼)\])([^[\]\n]{0,60}?[a-z\p{Script=Han}][^[\]\n]{0,60})\]/gu;
 
 /** `shift` is where the piece stands in the whole text. */
 export function decodeSpans(

@@ -42,6 +42,8 @@ const CERTIFICATE = /^(?=(?:[A-Z-]*\d){5})[A-Z\d-]{5,30}$/i;
 const REGISTER = /^(?=(?:[A-Z]*\d){6})[A-Z\d]{13,20}$/i;
 /** 30285174, 30285174-000-03-24-7 */
 const ISLAND_REGISTER = /^\d{7,9}(?:-\d{3}(?:-\d\d){2}-[A-Z\d])?$/i;
+/** 203X under 身份证后四位 */
+const END_OF_IDENTITY = /^\d{3}[\dX]$/i;
 /** xiaolu722, miaoyt_9454, 180327078, 203311874450961 */
 const LOGIN = /^(?:[A-Z_][\w.-]{4,29}|[1-9]\d{4,15})$/i;
 const PLATE = /^\p{Script=Han}?[A-Z]{1,2}[A-Z\d]{4,6}$/u;
@@ -232,7 +234,10 @@ const FORMS: Readonly<Record<Field, readonly FieldForm[]>> = {
   联系电话: [{ type: 'phone', isValue: (text) => PHONE.test(text) && !DATE.test(text) }],
   证件号码: [{ type: 'id_card', isValue: (text) => DOCUMENT.test(text) && !DATE.test(text) }],
   统一社会信用代码: [{ type: 'uscc', isValue: (text) => REGISTER.test(text) }],
-  统一编号: [{ type: 'uscc', isValue: (text) => ISLAND_REGISTER.test(text) || REGISTER.test(text) }],
+  统一编号: [
+    { type: 'uscc', isValue: (text) => ISLAND_REGISTER.test(text) || REGISTER.test(text) },
+    { type: 'cert_no', isValue: (text) => END_OF_IDENTITY.test(text) },
+  ],
   证照编号: [{ type: 'cert_no', isValue: (text) => CERTIFICATE.test(text) && !DATE.test(text) }],
   联系地址: [{ type: 'address', isValue: isPlace }],
   房号: [{ type: 'address', isValue: isRoomNumber }],

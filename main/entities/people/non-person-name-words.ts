@@ -10,7 +10,7 @@ export const DEPARTMENTS: ReadonlySet<string> = new Set(
 /** Relatives, trades, bodies and papers that act without being named. Nobody is called so, as somebody may be called 司令 or 木匠. */
 const UNNAMED = words(`
   舍友 富二代 文职 车祸 平台 家属 养父 养母 伯父 伯母 母舅 舅母 公婆 双亲 家父 家母 曾祖 曾孙 高管 高层 法警 空姐 劳工 农工 木工 瓦工 常委 常务 通知 公告 广告 违纪 违规 违法
-  博士生 硕士生 本科生 研究生 博士后 博导 硕导 青千 长江学者 院士 班主任 辅导员
+  全日制 博士生 硕士生 本科生 研究生 博士后 博导 硕导 青千 长江学者 院士 班主任 辅导员
   班级 星期 夏令营 冬令营 训练营 高尔夫 马拉松 惠顾 宣讲 满意度 荣获 元宇宙
   小脸 小手 小脚 小嘴 小腿 小脑袋 花洒 代码 席设
   白眼 冷汗 流汗 擦汗 抠鼻

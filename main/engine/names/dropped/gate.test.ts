@@ -18,7 +18,7 @@ const keeps = (text: string, type: string, original: string, meta?: PIIMatchMeta
   finalizeDetectedTextMatches([matchIn(text, type, original, meta)], text, documentType).length > 0;
 
 test.each([
-  ['name_cn', '原告 经理 设计人 施工员 平台 证言 不详 [待补充] Invoice 吉林 联系电话', '付款'],
+  ['name_cn', '原告 经理 设计人 施工员 平台 全日制 证言 不详 [待补充] Invoice 吉林 联系电话', '付款'],
   [
     'org_name',
     '项目部 有限责任公司 发证机关 开户行 □股份有限公司☑基金会 人民币 杭州 Kubernetes 火锅店 待定',

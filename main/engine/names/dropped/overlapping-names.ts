@@ -40,7 +40,15 @@ function isWithinForced(a: PIIMatch, b: PIIMatch): boolean {
   return holds(a, b) || holds(b, a);
 }
 
+/** Of 苗语中, alone in its cell below 姓名, the model may have read 苗语; but 李娜等 and 王建国签 say more than a name. */
+const isWholeName = ({ original, meta }: PIIMatch, kept: PIIMatch): boolean =>
+  meta?.field === '姓名' &&
+  meta.matchMode === 'label_vertical' &&
+  /^..[^等]$/.test(original) &&
+  original.slice(0, -1) === kept.original;
+
 function isBetterName(name: PIIMatch, kept: PIIMatch): boolean {
+  if (isWholeName(name, kept)) return true;
   if (isSureFinding(kept) && !spanContains(name.position, kept.position)) return false;
   if (isSureFinding(name) && !spanContains(kept.position, name.position)) return true;
   const [isRepaired, isKeptRepaired] = [name, kept].map(({ meta }) => Boolean(meta?.boundaryNormalizedFrom));
