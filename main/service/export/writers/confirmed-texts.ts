@@ -175,7 +175,7 @@ export async function withUnmarkedPlaces(
   const known = new Set(places.map(({ start, end }) => `${start}:${end}`));
   const cut = findByLetters(text, matches).filter((place) => {
     const over = marked.overlapping(place);
-    const isCut = over.length > 0 && !over.some(({ position }) => contains(position, place));
+    const isCut = over.length > 0 && over.every(({ position }) => contains(place, position));
     return isCut && !known.has(`${place.start}:${place.end}`);
   });
   const unmarked = [...places, ...cut].filter(
