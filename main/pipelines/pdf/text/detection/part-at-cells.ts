@@ -8,6 +8,7 @@ import type { VisualTableCell } from '#main/canonical/document-tables/visual/vis
 import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
 import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
+import { isLoneSurname } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { shiftMatch } from '../pdf-text.ts';
@@ -55,6 +56,10 @@ export async function partAtCells(
   if (crossing.size === 0) return matches;
   const cells = new Set([...crossing].flatMap(({ position }) => cellsAt(position)));
   const readAt = overlapFinder(await readCells(text, [...cells], read), ({ position }) => position);
+  const hasExtensions = HAS_EXTENSIONS.test(text);
+  const isPiece = ({ original, type }: PIIMatch) =>
+    AREA.test(original) ||
+    (hasExtensions && normalizeEntityType(type) === 'phone' && EXTENSION.test(original));
   const parted: PIIMatch[] = [];
   const known = new SpanIndex<PIIMatch>();
   const add = (match: PIIMatch) => {
@@ -70,38 +75,42 @@ export async function partAtCells(
     });
     const isNew = (own: PIIMatch) => known.firstContaining(own.position) === undefined;
     const found = readAt(position).filter((own) => isNew(own) && !isWordBesideName(own, parts));
-    const isExplained =
-      found.some((own) => own.type === type) ||
-      known.firstOverlapping(position, (own) => own.type === type) !== undefined;
+    // The Tom of Tom | Becker is only half of the name, and so is the 小明 of 王 | 小明.
+    const isHalf = isLoneSurname(parts[0].original);
+    const isWhole = (own: PIIMatch) => own.type === type && !isHalf && !WORD.test(own.original);
+    const whole = found.find(isWhole) ?? known.firstOverlapping(position, (own) => own.type === type);
     const rest = parts.filter(
       (part) => isNew(part) && !found.some((own) => spanContains(own.position, part.position)),
     );
+    const values = whole ? [whole] : rest.filter(({ original }) => LONG_NUMBER.test(original));
+    const pieces = rest.filter(isPiece);
+    // 浙A | 12345, 0571 | 88123456: what says nothing by itself would be looked for everywhere.
+    if (values.length === 0) add(match);
+    else if (pieces.length > 0) add(upTo(text, match, [...values, ...pieces]));
     // Whoever was sure of the whole is sure of its part.
-    for (const own of found)
+    for (const own of found.filter(isNew))
       add(own.type === type ? { ...match, original: own.original, position: own.position } : own);
     // Nothing shows what they are by themselves, so nobody looks for them elsewhere.
-    for (const part of stillMasked(rest, isExplained, HAS_EXTENSIONS.test(text)))
-      add({ ...part, confidence: Math.min(part.confidence, ONLY_HERE) });
+    for (const part of rest.filter(isNew))
+      if (CODE.test(part.original) || (!whole && LONG_NUMBER.test(part.original)))
+        add({ ...part, confidence: Math.min(part.confidence, ONLY_HERE) });
   }
   return parted;
 }
 
 /** C-1311 */
 const CODE = /^[A-Z]{1,3}-?\d{4,}$/;
-const LONG_NUMBER = /^\d{8,}$/;
+const LONG_NUMBER = /^\d(?:\s?\d){7,}$/;
+const AREA = /^(?:0\d{2,3}|\p{Script=Han}+[省市区县])$/u;
 const EXTENSION = /^\d{2,5}$/;
 /** With a column for them, what stands beside a telephone is one. */
 const HAS_EXTENSIONS = /分机/;
 
-/** Of the parts in which nothing is found. Where no other one shows what the whole was taken for, the longest one has to be it. */
-function stillMasked(parts: readonly PIIMatch[], isExplained: boolean, hasExtensions: boolean): PIIMatch[] {
-  const [longest] = parts.toSorted((a, b) => b.original.length - a.original.length);
-  return parts.filter(
-    (part) =>
-      CODE.test(part.original) ||
-      (hasExtensions && normalizeEntityType(part.type) === 'phone' && EXTENSION.test(part.original)) ||
-      (!isExplained && (part === longest || LONG_NUMBER.test(part.original))),
-  );
+/** From the first part to the last. */
+function upTo(text: string, match: PIIMatch, parts: readonly PIIMatch[]): PIIMatch {
+  const start = Math.min(...parts.map(({ position }) => position.start));
+  const end = Math.max(...parts.map(({ position }) => position.end));
+  return { ...match, original: text.slice(start, end), position: { start, end } };
 }
 
 const WORD = /^[A-Za-z]+$/;
