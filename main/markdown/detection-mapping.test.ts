@@ -95,6 +95,13 @@ it('parts a finding that leaves its table cell, and drops none', () => {
   ]);
 });
 
+it('makes one of two lines of a drawn cell only where neither is known by itself', () => {
+  const parsed = parse('+--+----+\n|甲|陈敏|\n|  |韩磊|\n+--+----+\n|乙|欧阳|\n|  |明慧|\n+--+----+');
+  const at = (text: string) => finding(text, parsed.scanText.indexOf(text));
+  const found = partMatchesAtCells(parsed, ['陈敏\n韩磊', '陈敏', '韩磊', '欧阳\n明慧', '明慧'].map(at));
+  expect(found.map(({ original }) => original)).toEqual(['陈敏', '韩磊', '欧阳\n明慧']);
+});
+
 it('keeps the figure of a sum whose unit has the next cell', () => {
   const parsed = parse('| 服务 | 5 | 万元 |\n|--|--|--|');
   const across = { ...finding('5\n万元', parsed.scanText.indexOf('5')), type: 'contract_amount' };

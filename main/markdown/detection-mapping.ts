@@ -257,21 +257,37 @@ export function partMatchesAtCells(
   return withoutCutParts({ scanText, sidecar }, all);
 }
 
-/** Of a number that two lines of a narrow cell share, the text search takes the second half for one of its own. */
+/**
+ * Of a number that two lines of a narrow cell share, the text search takes the second half for one of its own. Where it
+ * knows all that stands in each line, these are two: 陈敏 above 韩磊.
+ */
 function withoutCutParts(
   { scanText, sidecar }: Pick<MarkdownDocument, 'scanText' | 'sidecar'>,
   matches: PIIMatch[],
 ): PIIMatch[] {
   const wrapped = wrappedCells(sidecar);
   if (wrapped.length === 0) return matches;
-  const isWhole = ({ position: { start, end } }: PIIMatch) =>
-    LINE_END.test(scanText.slice(start, end)) &&
-    findOverlappingSpans(wrapped, { scanStart: start, scanEnd: end }).length > 0;
-  const whole = matches.filter(isWhole);
-  if (whole.length === 0) return matches;
+  const joined = new Set(
+    matches.filter(
+      ({ position: { start, end } }) =>
+        LINE_END.test(scanText.slice(start, end)) &&
+        findOverlappingSpans(wrapped, { scanStart: start, scanEnd: end }).length > 0,
+    ),
+  );
+  if (joined.size === 0) return matches;
+  const known = createSpanCover(scanText.length);
+  for (const match of matches) if (!joined.has(match)) known.add(match.position);
+  const isKnown = ({ position: { start, end } }: PIIMatch) => {
+    for (let at = start; at < end; at++)
+      if (scanText[at].trim() && !known.touches({ start: at, end: at + 1 })) return false;
+    return true;
+  };
   const taken = createSpanCover(scanText.length);
+  const whole = new Set([...joined].filter((match) => !isKnown(match)));
   for (const { position } of whole) taken.add(position);
-  return matches.filter((match) => isWhole(match) || !taken.touches(match.position));
+  return matches.filter(
+    (match) => whole.has(match) || (!joined.has(match) && !taken.touches(match.position)),
+  );
 }
 
 /** 张 | 三, or a number with a digit in each cell */

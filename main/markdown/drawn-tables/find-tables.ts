@@ -38,7 +38,8 @@ const PIPE_RULE = /^ *\|(?: *:?-+:? *\|)+ *$/;
 const PIPE_ROW = /^ *\|.*\| *$/;
 /** What two blanks part. */
 const WORDS = /\S+(?: \S+)*/g;
-const NUMBER = /^ *[\d.,]+ *$/;
+/** 7, 2015-2018, but not 30天以内 */
+const VALUE = /^ *\d[^年月天]*$/;
 const TALLEST_HEADING = 12;
 const FEWEST_TABBED = 3;
 
@@ -95,11 +96,14 @@ function readGrid(lines: readonly Line[], first: number): Reading | undefined {
   const filled = bands.filter((band) => band.length > 0);
   const width = filled[0]?.[0].length ?? 0;
   if (!isClosed || width < 2 || filled.flat().some((row) => row.length !== width)) return { endLine };
-  // Databases draw a line below the headings, and none between the rows.
-  const [headings, list = []] = filled;
-  const isRow = (row: Row) => (hasRule ? row.every(isFilled) : isFilled(row[0]));
-  const isList = filled.length === 2 && headings.length === 1 && list.every(isRow);
-  return { endLine, rows: isList ? [...headings, ...list] : filled.map(joined) };
+  // Databases draw a line below the headings and above the totals, and none between the rows.
+  const isRow = (row: Row) => {
+    const count = row.filter(isFilled).length;
+    return hasRule ? count === width : isFilled(row[0]) || 2 * count > width;
+  };
+  const [headings, ...lists] = filled;
+  const isList = headings.length === 1 && (lists.length === 1 || !hasRule) && lists.flat().every(isRow);
+  return { endLine, rows: isList ? filled.flat() : filled.map(joined) };
 }
 
 function readDashed(lines: readonly Line[], first: number): Reading | undefined {
@@ -171,10 +175,11 @@ function readTabs(lines: readonly Line[], first: number): Reading | undefined {
   if (count < 1) return undefined;
   let endLine = first + 1;
   while (tabsIn(endLine) === count) endLine++;
-  const rows = lines.slice(first, endLine).map((line) => {
+  const written = lines.slice(first, endLine).map(({ text }) => text.split('\t'));
+  const rows = written.map((cells, row) => {
     let from = 0;
-    return line.text.split('\t').map(({ length }) => {
-      const cell = cellOf(line, from, from + length);
+    return cells.map(({ length }) => {
+      const cell = cellOf(lines[first + row], from, from + length);
       from += length + 1;
       return cell;
     });
@@ -184,7 +189,9 @@ function readTabs(lines: readonly Line[], first: number): Reading | undefined {
     rows.length >= FEWEST_TABBED &&
     isFilled(rows[0][0]) &&
     2 * begun.length > rows.length &&
-    // 第一章, a tab and its page head nothing.
-    !lines[first].text.split('\t').some((cell) => NUMBER.test(cell));
+    // 第一章, a tab and its page head nothing, nor do a year and an employer.
+    !written[0].some((cell) => VALUE.test(cell)) &&
+    // Two columns with words in both are labels and what stands behind them.
+    (count > 1 || !written.slice(1).some(([, value]) => /\p{L}{2}/u.test(value)));
   return { endLine, ...(isTable && { rows }) };
 }

@@ -7,7 +7,7 @@ const CLOSE_SCORE = 100;
 /** A quoted stretch, also one that the head cuts off. */
 const QUOTED = /"[^"]*"?/g;
 /** Payment services put a tab behind the number of an order, so that a spreadsheet program leaves it as it is. */
-const PADDING = /\t(?=[,;])|(?<=\t[,;].*)\t$/gm;
+const PADDING = /\t(?=[,;])|\t$(?<=\t[,;].*\t)/gm;
 
 /** The delimiters that divide the first lines about equally evenly, in their usual order, and the best of them. */
 export function likelyDelimiters(

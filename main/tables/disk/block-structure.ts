@@ -8,6 +8,7 @@ import type { CellRange } from '#shared/tables/recognition-progress.ts';
 import type { SheetCell, SheetRegion } from '#shared/tables/workbook.ts';
 import type { Rows } from '../recognition/columns/columns-of-region.ts';
 import { judgeRegions } from '../recognition/columns/judge-regions.ts';
+import { plainCell } from '../recognition/plain-cells.ts';
 import { analyzeExcelSheetStructure, hasLabel, TALLEST_HEADER } from '../recognition/sheet-structure.ts';
 import { TABLE_STREAM_LIMITS, tableLimit } from '../table-limits.ts';
 import type { StoredCell } from '../table-source.ts';
@@ -78,7 +79,7 @@ export class BlockStructure {
     const carryOn = new Set<SheetCell>();
     let lone: SheetCell[] = [];
     // An empty row of a CSV has cells, too.
-    const filled = cells.filter(({ text }) => text.trim());
+    const filled = cells.map(plainCell).filter(({ text }) => text.trim());
     const filledByRow = lazily(() => groupBy(filled, ({ row }) => row));
     for (const region of this.#analyse(carried, cells, last, goesOn ? 0 : 1)) {
       const { r2, c1, c2 } = region.range;

@@ -1,4 +1,3 @@
-import { oncePer } from '#main/base/lazily.ts';
 import type { SheetCell } from '#shared/tables/workbook.ts';
 
 /** What it was read from, where blanks stand for some of its text. */
@@ -9,12 +8,12 @@ export interface PlainCell extends SheetCell {
 /** A line break of Windows, as .NET programs write it into a workbook. _x005F_x000D_ stands for these very letters. */
 const ESCAPED_RETURN = /(?<!_x005F)_x000D_/gi;
 /** ="86712345" and '86712345: programs keep a spreadsheet from taking a number for a sum. */
-const KEPT_AS_TEXT = /^(?:="([^"]*)"|'(?=[\w-]*\d[\w-]*\s*$)(.*))$/s;
+const KEPT_AS_TEXT = /^(?:="([^"]*)"|'(?=[\w-]+\s*$)(?=\D*\d)(.*))$/s;
 
 const blanked = ({ length }: string): string => ' '.repeat(length);
 
 /** Without the signs that only say how it is to be read. All else keeps its place, as marks of the cell do. */
-export const plainCell = oncePer((cell: SheetCell): PlainCell => {
+export const plainCell = (cell: SheetCell): PlainCell => {
   const { text: written, formula } = cell;
   if (formula !== undefined || !/^[='].|_x000D_/i.test(written)) return cell;
   const text = written
@@ -23,4 +22,4 @@ export const plainCell = oncePer((cell: SheetCell): PlainCell => {
       quoted === undefined ? ` ${number}` : `  ${quoted}${blanked(whole.slice(quoted.length + 3))}`,
     );
   return text === written ? cell : { ...cell, text, display: text, written };
-});
+};

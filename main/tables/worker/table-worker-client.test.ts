@@ -40,7 +40,7 @@ const WORKBOOK = workbookOf({
     '<mergeCells><mergeCell ref="C1:D1"/></mergeCells><headerFooter><oddHeader>张三</oddHeader></headerFooter>',
 });
 const CSV = iconv.encode(
-  `备注;手机号\r\n${ROWS.map((row) => `"由张三;经办";${13_812_340_000 + row}\r\n`).join('')}`,
+  `备注;手机号;姓名\r\n${ROWS.map((row) => `"由张三;经办";${13_812_340_000 + row};="陈国华"\r\n`).join('')}`,
   'gb18030',
 );
 
@@ -171,7 +171,7 @@ test('a table that is given and taken back as bytes', async () => {
   expect(iconv.decode(restored, 'gb18030')).toBe(iconv.decode(CSV, 'gb18030').replaceAll('张三', '李四'));
 
   const first = await client.call('stats', undefined);
-  expect(first).toMatchObject({ blocks: expect.any(Number), storedCells: 2 * (ROWS.length + 1) });
+  expect(first).toMatchObject({ blocks: expect.any(Number), storedCells: 3 * (ROWS.length + 1) });
   await client.detect(TYPES, recognize);
   const { heapPeak, heapUsed } = await client.call('stats', undefined);
   expect(heapPeak).toBeGreaterThanOrEqual(Math.max(first.heapPeak, heapUsed));
