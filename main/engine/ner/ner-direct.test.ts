@@ -158,4 +158,6 @@ test('it goes on over the end of a paragraph only where all lines of a page are 
   const cut = '双方就房屋漏水的赔偿，自愿达成如下';
   expect(await read(cut, cut, cut, cut)).toBe('荆楚\n\n阳');
   expect(await read(...Array(8).fill('双方就房屋漏水的赔偿，自愿达成协议。'), cut, cut)).toBe('荆楚');
+  useModel({ name_cn: ['荆楚(?:阳到)?', '阳到'] });
+  expect(await read(cut, cut, cut, cut)).toBe('阳到');
 });

@@ -114,6 +114,10 @@ export async function completeWrappedNames(
     // Whatever was hidden before stays so.
     const isHalf = (other: PIIMatch) => other.type === 'name_cn' && contains(position, other.position);
     if (!around.every(isHalf)) continue;
+    // 代理人张婷↵↵王伟，男: a name in either paragraph is a person of its own
+    const isOverParagraphs = text.slice(lineEnd.start, lineEnd.end).includes('\n\n');
+    if (isOverParagraphs && new Set(around.map((half) => half.position.start < lineEnd.start)).size > 1)
+      continue;
     for (const half of around) known.remove(half);
     known.addMatch({ ...match, original: text.slice(from, to), position });
   }

@@ -32,7 +32,8 @@ test.each<[Field, string, string, string]>([
   ['联系电话', 'phone', '86712345 (0755)86543210 13800138000 6746929', '2024-05-01 12345'],
   ['证件号码', 'id_card', 'K72623384 330802790318906 01234567(B) 军字第1234567号', '20240305 护照'],
   ['微信号', 'wechat_id', 'xiaolu722 miaoyt_9454 180327078', '无 已添加 扫码添加'],
-  ['统一编号', 'cert_no', '0458 203X', '458 X203 待定'],
+  ['身份证后四位', 'cert_no', '0458 203X', '458 X203 待定'],
+  ['统一编号', 'uscc', '30285174', '0458 2024'],
   ['证照编号', 'cert_no', 'B136751 472492802529848', '20240305 无'],
 ])('%s holds values of its form', (field, type, good, bad) => {
   for (const value of good.split(' ')) expect(typeInField(field, value), value).toBe(type);

@@ -234,10 +234,8 @@ const FORMS: Readonly<Record<Field, readonly FieldForm[]>> = {
   联系电话: [{ type: 'phone', isValue: (text) => PHONE.test(text) && !DATE.test(text) }],
   证件号码: [{ type: 'id_card', isValue: (text) => DOCUMENT.test(text) && !DATE.test(text) }],
   统一社会信用代码: [{ type: 'uscc', isValue: (text) => REGISTER.test(text) }],
-  统一编号: [
-    { type: 'uscc', isValue: (text) => ISLAND_REGISTER.test(text) || REGISTER.test(text) },
-    { type: 'cert_no', isValue: (text) => END_OF_IDENTITY.test(text) },
-  ],
+  统一编号: [{ type: 'uscc', isValue: (text) => ISLAND_REGISTER.test(text) || REGISTER.test(text) }],
+  身份证后四位: [{ type: 'cert_no', isValue: (text) => END_OF_IDENTITY.test(text) }],
   证照编号: [{ type: 'cert_no', isValue: (text) => CERTIFICATE.test(text) && !DATE.test(text) }],
   联系地址: [{ type: 'address', isValue: isPlace }],
   房号: [{ type: 'address', isValue: isRoomNumber }],

@@ -14,11 +14,10 @@ export type Field =
   | '联系电话'
   | '证件号码'
   | '统一社会信用代码'
-  /**
-   * As firms have them in Taiwan and Hong Kong: 8 digits, which under 税号 would be the code of goods. And 身份证后四位, whose four
-   * digits would count papers under 身份证.
-   */
+  /** As firms have them in Taiwan and Hong Kong: 8 digits, which under 税号 would be the code of goods */
   | '统一编号'
+  /** Four digits, which count papers under 身份证, and things under other numbers */
+  | '身份证后四位'
   | '证照编号'
   | '联系地址'
   | '房号'
@@ -118,8 +117,8 @@ const VOCABULARY: Readonly<Record<Field, string>> = {
   `,
   统一编号: `
     统一编号 统编 税籍编号 扣缴编号 商业登记号 商业登记号码 商业登记证号 商业登记证号码 商登号 商登号码 公司注册编号 公司注册号
-    身份证后四位 身份证号后四位 身份证号码后四位
   `,
+  身份证后四位: '身份证后四位 身份证号后四位 身份证号码后四位',
   证照编号: `
     证号 证书号 证书编号 证书号码 执照号 许可证号 登记号 注册号 注册证号 执业证号 资格证号 准考证号 考号 学号 学籍号 工号 工牌号 警号 员工号 员工编号 人员编号 教工号
     病历号 病案号 住院号 门诊号 就诊号 就诊卡号 体检号 标本号 床号病历 患者编号 病人编号 学生编号 会员号 会员编号 会员卡号 业主编号 户籍号 档案号 档案编号 保单号

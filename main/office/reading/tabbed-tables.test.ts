@@ -34,6 +34,7 @@ test.each([
   ['two lines', [HEADER, '张三\t打磨\t4557.5']],
   ['contents', ['1.\t总则\t1', '1.1\t付款金额\t3', '2.\t违约金\t3', '附件\t报价\t- 12 -']],
   ['numbered clauses', ['1.\t甲方付款500元；', '2.\t乙方交货；', '3.\t争议由法院管辖。']],
+  ['definitions', ['“甲方”\t指\t恒达公司', '“乙方”\t指\t云岭公司', '“工程”\t指\t一期工程']],
   ['indented lines', ['\t\t第一', '\t\t第二', '\t\t第三']],
   ['signatures', ['甲方：张三\t\t乙方：李四', '电话：\t\t电话：', '日期：\t\t日期：']],
 ])('%s are no table', (_, texts) => {

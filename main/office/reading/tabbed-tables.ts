@@ -77,10 +77,13 @@ function findTables(written: readonly StoryParagraph[]): Row[][] {
   return tables;
 }
 
-/** Two columns are seldom more than a text behind its number, or two signatures: only a heading tells a list. */
+/**
+ * Two columns are seldom more than a text behind its number, or two signatures: only a heading tells a list. What is the same
+ * in all rows is no column: “甲方” → 指 → 恒达公司
+ */
 function isTable(rows: readonly Row[]): boolean {
   const [{ parts }] = rows;
-  const columns = parts.filter((_, column) => rows.some((row) => row.parts[column].trim()));
+  const columns = parts.filter((_, column) => new Set(rows.map((row) => row.parts[column].trim())).size > 1);
   return columns.length > 2 || hasHeading(parts);
 }
 

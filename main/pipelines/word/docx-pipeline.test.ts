@@ -121,6 +121,13 @@ describe('a review', () => {
     expect(places).toEqual([{ start: originalText.length - 3, end: originalText.length }]);
   });
 
+  test('keeps a number whole that a tab cuts in lines with the same tabs', async () => {
+    const { matches } = await process(['姓名\t张三丰\t男', '账号\t62220359\t65670068963', '备注\t无\t无'], {
+      options: { skipImageOcr: true },
+    });
+    expect(matches.map(({ original }) => original)).toContain('62220359\t65670068963');
+  });
+
   test('finds a value that a line break or the end of a paragraph cuts, in the text and in a cell', async () => {
     const lineBreak = '<w:r><w:br/></w:r>';
     const { matches, originalText = '' } = await process(

@@ -3,6 +3,7 @@ import { detectTableCellEntities } from '#main/canonical/document-tables/cells/c
 import { findBoxedNumbers } from '#main/canonical/document-tables/numbers/boxed-numbers.ts';
 import { detectDocxNonAmountNumericCells } from '#main/canonical/document-tables/word/amount-exclusions.ts';
 import { placeCells } from '#main/canonical/document-tables/word/cell-places.ts';
+import { tableCellKey } from '#main/canonical/document-tables/word/docx-tables.ts';
 import { fromDocxStructuredInput } from '#main/canonical/sidecar/from-docx.ts';
 import { cleanUp } from '#main/engine/detection-order.ts';
 import { finalizeOutputMatches } from '#main/engine/finishing/match-finalisation.ts';
@@ -378,7 +379,9 @@ export class DocxPipeline {
     if (bodyText.trim() === '') return found;
     const cells = [...contents.cells, ...contents.tabbedCells];
     try {
-      found.cellSpans = [...placeCells(cells, bodyText).spans.values()];
+      const { spans } = placeCells(cells, bodyText);
+      // Nothing parts a number at a tab: 账号 → 62220359 → 65670068963
+      found.cellSpans = contents.cells.flatMap((cell) => spans.get(tableCellKey(cell)) ?? []);
       found.amountExclusions = detectDocxNonAmountNumericCells(cells, bodyText);
       found.matches = await detectTableCellEntities(cells, bodyText, 'docx', this.#engine.nameSearch, {
         enableColumnProfile: false,

@@ -91,6 +91,7 @@ const AS_IN_TEXTS: ReadonlySet<string> = new Set<Field>([
   '房号',
   '统一社会信用代码',
   '统一编号',
+  '身份证后四位',
   '坐标',
 ]);
 /** Where a cell, which holds nothing else, tells more than a text, or the engine has to be left the rest. */

@@ -80,7 +80,7 @@ const endsLikeLabel = endingTest(
 );
 const NUMBERS_AND_PLACES: ReadonlySet<Field | undefined> = new Set<Field>([
   ...(['银行账号', '证券账号', '联系电话', '证件号码', '统一社会信用代码', '统一编号', '证照编号'] as const),
-  ...(['联系地址', '微信号', '电子邮箱', '车牌号', '案号', '网址'] as const),
+  ...(['身份证后四位', '联系地址', '微信号', '电子邮箱', '车牌号', '案号', '网址'] as const),
 ]);
 /** 已打电话, 更换手机: what somebody did, but 不动产权证号 and 接待人电话 are headers. */
 const ACTION =

@@ -2,7 +2,7 @@
 // confirmed is then frozen as a plan, and written in the same way.
 
 import { defineStore } from 'pinia';
-import { computed, ref, shallowRef, watch } from 'vue';
+import { computed, nextTick, ref, shallowRef, watch } from 'vue';
 import { type ExportOptionsSelection, leavingModeOf } from '#renderer/review/components/export-options.ts';
 import { warnBeforeClose } from '#renderer/shell/close-guard.ts';
 import { useProfilesStore } from '#renderer/shell/profiles/profiles-store.ts';
@@ -52,7 +52,7 @@ import type { ConfirmedDocument } from './write/write-documents.ts';
 const PREVIEW_NOTICE_MS = 8000;
 const RESULT_UNCLEAR = '批量导出结果尚未全部确认，请核对输出目录和结果列表；已生成的文件保留。';
 
-/** A shorter search goes unnoticed, and leaves the focus on the button. */
+/** A shorter search goes unnoticed. */
 const NOTICEABLE_MS = 300;
 
 export const useExport = defineStore('workbench-export', () => {
@@ -111,12 +111,18 @@ export const useExport = defineStore('workbench-export', () => {
 
   /** For one document, which needs no list of stages: the button says that it works. */
   const onButton: Stage = async (_text, waitsFor, step) => {
+    const pressed = document.activeElement as HTMLElement | null;
     const timer = setTimeout(() => (searching.value = waitsFor === 'work'), NOTICEABLE_MS);
     try {
       return await step();
     } finally {
       clearTimeout(timer);
-      searching.value = false;
+      if (searching.value) {
+        searching.value = false;
+        await nextTick();
+        // A disabled button loses the focus, and the next dialog would have none to give back.
+        if (document.activeElement === document.body) pressed?.focus();
+      }
     }
   };
 
