@@ -190,9 +190,7 @@ export const isWholeNumber = (text: string): boolean => WHOLE_NUMBER.test(text);
 export function completesNumber(upper: PositionedText, lower: PositionedText): boolean {
   const [begun] = CODE_AT_END.exec(upper.text) ?? [''];
   const isBegun = begun.length >= LONG_NUMBER && !WHOLE_NUMBER.test(begun);
-  const number = begun + lower.text;
-  const areTwo = begun.length === lower.text.length && TWO_NUMBERS.test(number);
-  return isBegun && WHOLE_NUMBER.test(number) && !areTwo && standsBelow(upper, lower);
+  return isBegun && WHOLE_NUMBER.test(begun + lower.text) && standsBelow(upper, lower);
 }
 
 function goesOnIn(upper: PositionedText, lower: PositionedText): boolean {
@@ -228,7 +226,15 @@ function splitWrappedCells<T>(rows: Run<T>[][]): Run<T>[][] {
       if (beginsWithValueOf(rows[index], next)) break;
       const ownerBy = (test: (upper: Run<T>, lower: Run<T>) => boolean) => (run: Run<T>) =>
         cells.find((cell) => test(cell[cell.length - 1], run));
-      const endsNumber = next.some(ownerBy(completesNumber));
+      // Where a cell cuts a number, most of those beside it end above.
+      const isRow = 2 * next.length > cells.length;
+      const endsNumber = next.some((run) => {
+        const upper = ownerBy(completesNumber)(run)?.at(-1);
+        return (
+          upper &&
+          !(isRow && upper.text.length === run.text.length && TWO_NUMBERS.test(upper.text + run.text))
+        );
+      });
       if (!endsNumber && next.length >= cells.length) break;
       // Cells so narrow that they cut numbers cut names as well, after any character.
       cutsNumbers ||= endsNumber;

@@ -116,4 +116,6 @@ test('numbers of nine digits below each other are two, unless they are the halve
   ];
   expect(partsOf(rows('040622911', '018735727'))).toHaveLength(1);
   expect(partsOf(rows('110101199', '003071234'))[0]).toBe('110101199003071234');
+  // A law firm's code, beside which nothing else goes on
+  expect(partsOf(rows('313300008', '301661318').slice(0, 3))[0]).toBe('313300008301661318');
 });
