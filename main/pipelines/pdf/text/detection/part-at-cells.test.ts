@@ -15,9 +15,6 @@ const HELD: readonly [type: string, text: string, score?: number][] = [
   ['landline', '0571-88123456'],
   ['name_cn', 'Remote', 0.7],
   ['name_cn', 'Grace Okafor', 0.9],
-  ['name_cn', 'Tom', 0.9],
-  ['name_cn', '小明', 0.9],
-  ['landline', '87654321'],
 ];
 
 /** | begins the next cell, / another line of the same one. */
@@ -31,12 +28,12 @@ test.each<[name: string, row: string, type: string, found: string[], meta?: obje
   ['a telephone in groups', '138 0013 8000', 'mobile', ['138 0013 8000']],
   ['an account that wraps', '622202736819/3036427', 'bank_card', ['622202736819 3036427']],
   ['a place of work beside a name', 'Remote|Grace Okafor', 'name_cn', ['Grace Okafor'], { ner: {} }],
-  ['a name over two cells', 'Tom|Becker', 'name_cn', ['Tom Becker'], { ner: {} }],
-  ['a surname in a cell of its own', '王|小明', 'name_cn', ['王 小明'], { ner: {} }],
-  ['a number plate that no cell shows to be one', '浙A|12345', 'plate_cn', ['浙A 12345']],
+  ['an address that no cell shows to be one', 'Yes|14 Kingsmead Lane', 'address', ['14 Kingsmead Lane']],
   ['a code beside a telephone', 'C-1311|138 0013 8000', 'mobile', ['138 0013 8000', 'C-1311']],
   ['a telephone beside its extension', '分机|0571-88123456|801', 'landline', ['0571-88123456 801']],
-  ['a telephone between its area and a sum', '0571|87654321|1200', 'landline', ['0571 87654321']],
+  ['a first and a last name', 'Tom|Becker', 'name_cn', ['Tom Becker']],
+  ['a surname in a cell of its own', '王|小明', 'name_cn', ['王 小明']],
+  ['a card in groups', '6217|0092|1051|5111', 'bank_card', ['6217 0092 1051 5111']],
   ['a text of the user', '甲组|乙组', 'other', ['甲组 乙组'], { forceDetected: true }],
 ])('%s', async (_name, row, type, expected, meta) => {
   const text = row.replace(/[|/]/g, ' ');
@@ -48,7 +45,7 @@ test.each<[name: string, row: string, type: string, found: string[], meta?: obje
       return { cell: String(column), column, start, end };
     }),
   );
-  const whole = matchOf(text, type, text.replace(/^工商银行 /, ''), meta);
+  const whole = matchOf(text, type, text.replace(/^(?:工商银行|分机) /, ''), meta);
   const found = await partAtCells(text, cells, [whole], async (inCells) =>
     HELD.filter(([, held]) => inCells.includes(held)).map(([type, held, score]) =>
       matchOf(inCells, type, held, score && { ner: { type, score } }),

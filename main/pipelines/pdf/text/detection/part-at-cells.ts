@@ -50,16 +50,18 @@ export async function partAtCells(
   read: CellReader,
 ): Promise<PIIMatch[]> {
   const cellsAt = overlapFinder(joinTexts(texts), (cell) => cell);
-  // What the user wants masked stays as he has written it.
-  const runsOver = (match: PIIMatch) => !isForcedFinding(match) && cellsAt(match.position).length > 1;
+  const hasExtensions = HAS_EXTENSIONS.test(text);
+  const isOneValue = (match: PIIMatch, cells: readonly CellText[]) =>
+    (hasExtensions && normalizeEntityType(match.type) === 'phone') || isWrittenOverCells(text, match, cells);
+  const runsOver = (match: PIIMatch) => {
+    const cells = cellsAt(match.position);
+    // What the user wants masked stays as he has written it.
+    return cells.length > 1 && !isForcedFinding(match) && !isOneValue(match, cells);
+  };
   const crossing = new Set(matches.filter(runsOver));
   if (crossing.size === 0) return matches;
   const cells = new Set([...crossing].flatMap(({ position }) => cellsAt(position)));
   const readAt = overlapFinder(await readCells(text, [...cells], read), ({ position }) => position);
-  const hasExtensions = HAS_EXTENSIONS.test(text);
-  const isPiece = ({ original, type }: PIIMatch) =>
-    AREA.test(original) ||
-    (hasExtensions && normalizeEntityType(type) === 'phone' && EXTENSION.test(original));
   const parted: PIIMatch[] = [];
   const known = new SpanIndex<PIIMatch>();
   const add = (match: PIIMatch) => {
@@ -75,25 +77,18 @@ export async function partAtCells(
     });
     const isNew = (own: PIIMatch) => known.firstContaining(own.position) === undefined;
     const found = readAt(position).filter((own) => isNew(own) && !isWordBesideName(own, parts));
-    // The Tom of Tom | Becker is only half of the name, and so is the 小明 of 王 | 小明.
-    const isHalf = isLoneSurname(parts[0].original);
-    const isWhole = (own: PIIMatch) => own.type === type && !isHalf && !WORD.test(own.original);
-    const whole = found.find(isWhole) ?? known.firstOverlapping(position, (own) => own.type === type);
+    const isExplained =
+      found.some((own) => own.type === type) ||
+      known.firstOverlapping(position, (own) => own.type === type) !== undefined;
     const rest = parts.filter(
       (part) => isNew(part) && !found.some((own) => spanContains(own.position, part.position)),
     );
-    const values = whole ? [whole] : rest.filter(({ original }) => LONG_NUMBER.test(original));
-    const pieces = rest.filter(isPiece);
-    // 浙A | 12345, 0571 | 88123456: what says nothing by itself would be looked for everywhere.
-    if (values.length === 0) add(match);
-    else if (pieces.length > 0) add(upTo(text, match, [...values, ...pieces]));
     // Whoever was sure of the whole is sure of its part.
-    for (const own of found.filter(isNew))
+    for (const own of found)
       add(own.type === type ? { ...match, original: own.original, position: own.position } : own);
     // Nothing shows what they are by themselves, so nobody looks for them elsewhere.
-    for (const part of rest.filter(isNew))
-      if (CODE.test(part.original) || (!whole && LONG_NUMBER.test(part.original)))
-        add({ ...part, confidence: Math.min(part.confidence, ONLY_HERE) });
+    for (const part of stillMasked(rest, isExplained))
+      add({ ...part, confidence: Math.min(part.confidence, ONLY_HERE) });
   }
   return parted;
 }
@@ -101,19 +96,29 @@ export async function partAtCells(
 /** C-1311 */
 const CODE = /^[A-Z]{1,3}-?\d{4,}$/;
 const LONG_NUMBER = /^\d(?:\s?\d){7,}$/;
-const AREA = /^(?:0\d{2,3}|\p{Script=Han}+[省市区县])$/u;
-const EXTENSION = /^\d{2,5}$/;
-/** With a column for them, what stands beside a telephone is one. */
-const HAS_EXTENSIONS = /分机/;
 
-/** From the first part to the last. */
-function upTo(text: string, match: PIIMatch, parts: readonly PIIMatch[]): PIIMatch {
-  const start = Math.min(...parts.map(({ position }) => position.start));
-  const end = Math.max(...parts.map(({ position }) => position.end));
-  return { ...match, original: text.slice(start, end), position: { start, end } };
+/** Of the parts in which nothing is found. Where no other one shows what the whole was taken for, the longest one has to be it. */
+function stillMasked(parts: readonly PIIMatch[], isExplained: boolean): PIIMatch[] {
+  const [longest] = parts.toSorted((a, b) => b.original.length - a.original.length);
+  return parts.filter(
+    (part) =>
+      CODE.test(part.original) || (!isExplained && (part === longest || LONG_NUMBER.test(part.original))),
+  );
 }
 
+/** With a column for them, what stands beside a telephone is one. */
+const HAS_EXTENSIONS = /分机/;
+const CARD_IN_GROUPS = /^62\d\d(?:\|\d{4}){2,3}(?:\|\d{1,4})?$/;
 const WORD = /^[A-Za-z]+$/;
+
+/** 王 | 小明, Tom | Becker, 6217 | 0092 | 1051 | 5111: none of these parts says anything by itself. */
+function isWrittenOverCells(text: string, { type, position }: PIIMatch, cells: readonly CellText[]): boolean {
+  if (!cells.every((cell) => spanContains(position, cell))) return false;
+  const parts = cells.map(({ start, end }) => text.slice(start, end));
+  if (type !== 'name_cn') return CARD_IN_GROUPS.test(parts.join('|'));
+  return parts.length === 2 && (isLoneSurname(parts[0]) || parts.every((part) => WORD.test(part)));
+}
+
 const WORDS = /[A-Za-z] [A-Za-z]/;
 
 /** Alone, the Remote of Remote | Tom Becker may pass for a name, too. */
