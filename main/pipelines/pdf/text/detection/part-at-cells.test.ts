@@ -29,6 +29,7 @@ test.each<[name: string, row: string, type: string, found: string[], meta?: obje
   ['an account that wraps', '622202736819/3036427', 'bank_card', ['622202736819 3036427']],
   ['a place of work beside a name', 'Remote|Grace Okafor', 'name_cn', ['Grace Okafor'], { ner: {} }],
   ['an address that no cell shows to be one', 'Yes|14 Kingsmead Lane', 'address', ['14 Kingsmead Lane']],
+  ['a university beside what was studied there', '四川大学|计算机科学与技术', 'org_name', ['四川大学']],
   ['a code beside a telephone', 'C-1311|138 0013 8000', 'mobile', ['138 0013 8000', 'C-1311']],
   ['a telephone beside its extension', '分机|0571-88123456|801', 'landline', ['0571-88123456 801']],
   ['a first and a last name', 'Tom|Becker', 'name_cn', ['Tom Becker']],

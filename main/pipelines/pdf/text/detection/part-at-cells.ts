@@ -5,11 +5,13 @@ import {
   unpackAssemblyMemberTokens,
 } from '#main/canonical/document-tables/layout/layout-tokens.ts';
 import type { VisualTableCell } from '#main/canonical/document-tables/visual/visual-table-records.ts';
+import { startOfFirm } from '#main/engine/names/stated/latin-definitions.ts';
 import { overlapFinder } from '#main/engine/text/overlap-finder.ts';
 import { SpanIndex, spanContains } from '#main/engine/text/span-index.ts';
 import { isForcedFinding, isSureFinding } from '#main/entities/matches/sure-finding.ts';
-import { isLoneSurname } from '#main/entities/people/surnames.ts';
+import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surnames.ts';
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
+import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
 import { shiftMatch } from '../pdf-text.ts';
 
@@ -97,12 +99,22 @@ export async function partAtCells(
 const CODE = /^[A-Z]{1,3}-?\d{4,}$/;
 const LONG_NUMBER = /^\d(?:\s?\d){7,}$/;
 
+/** 四川大学, Jade Ridge Asia Pte. Ltd. and 张三 are names, whatever the model says of them among other cells. */
+const isName = ({ original }: PIIMatch): boolean =>
+  hasOrgSuffix(original) ||
+  startOfFirm(original, original.length) !== undefined ||
+  isPlausibleShortName(original);
+
 /** Of the parts in which nothing is found. Where no other one shows what the whole was taken for, the longest one has to be it. */
 function stillMasked(parts: readonly PIIMatch[], isExplained: boolean): PIIMatch[] {
+  const names = parts.filter(isName);
   const [longest] = parts.toSorted((a, b) => b.original.length - a.original.length);
+  const isOpen = !isExplained && names.length === 0;
   return parts.filter(
     (part) =>
-      CODE.test(part.original) || (!isExplained && (part === longest || LONG_NUMBER.test(part.original))),
+      names.includes(part) ||
+      CODE.test(part.original) ||
+      (isOpen && (part === longest || LONG_NUMBER.test(part.original))),
   );
 }
 
