@@ -33,6 +33,7 @@ test.each<[name: string, row: string, type: string, found: string[], meta?: obje
   ['a code beside a telephone', 'C-1311|138 0013 8000', 'mobile', ['138 0013 8000', 'C-1311']],
   ['a telephone beside its extension', '分机|0571-88123456|801', 'landline', ['0571-88123456 801']],
   ['a first and a last name', 'Tom|Becker', 'name_cn', ['Tom Becker']],
+  ['a name beside a city of one word', 'Peter|Halden|York', 'name_cn', ['Peter Halden York']],
   ['a surname in a cell of its own', '王|小明', 'name_cn', ['王 小明']],
   ['a card in groups', '6217|0092|1051|5111', 'bank_card', ['6217 0092 1051 5111']],
   ['a text of the user', '甲组|乙组', 'other', ['甲组 乙组'], { forceDetected: true }],

@@ -128,7 +128,8 @@ function isWrittenOverCells(text: string, { type, position }: PIIMatch, cells: r
   if (!cells.every((cell) => spanContains(position, cell))) return false;
   const parts = cells.map(({ start, end }) => text.slice(start, end));
   if (type !== 'name_cn') return CARD_IN_GROUPS.test(parts.join('|'));
-  return parts.length === 2 && (isLoneSurname(parts[0]) || parts.every((part) => WORD.test(part)));
+  const areWords = parts.length <= 3 && parts.every((part) => WORD.test(part));
+  return areWords || (parts.length === 2 && isLoneSurname(parts[0]));
 }
 
 const WORDS = /[A-Za-z] [A-Za-z]/;
