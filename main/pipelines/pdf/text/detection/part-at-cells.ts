@@ -13,6 +13,7 @@ import { isLoneSurname, isPlausibleShortName } from '#main/entities/people/surna
 import { normalizeEntityType } from '#shared/entities/entity-type.ts';
 import { hasOrgSuffix } from '#shared/entities/org-suffix.ts';
 import type { PIIMatch, TextSpan } from '#shared/entities/pii-match.ts';
+import { firstPassing } from '#shared/first-passing.ts';
 import { shiftMatch } from '../pdf-text.ts';
 
 /** A stretch of a page's text that stands in one cell of a table. */
@@ -150,7 +151,7 @@ async function readCells(text: string, cells: readonly CellText[], read: CellRea
     joined += text.slice(start, end) + SEPARATOR;
   }
   return (await read(joined, starts)).flatMap((match) => {
-    const index = starts.findLastIndex((start) => start <= match.position.start);
+    const index = firstPassing(starts.length, (at) => starts[at] > match.position.start) - 1;
     const own = shiftMatch(match, ordered[index].start - starts[index]);
     return spanContains(ordered[index], own.position) ? [own] : [];
   });
